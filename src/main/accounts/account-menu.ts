@@ -223,7 +223,7 @@ async function moveSignIn(shell: Shell, from: string, to: string): Promise<boole
     if (owner) await source.cookies.set({ ...owner, url });
   }
   if (!owner) return true;
-  // They still show what belongs to the other person.
+  // Pages that still show what belongs to the other person.
   for (const page of source.contents())
     if (page.kind === 'guest' && !page.touched && URL.parse(page.url)?.origin === url) page.reload();
   return true;

@@ -167,7 +167,7 @@ async function deleteData(shell: Shell, id: string): Promise<CommandAnswer<'acco
       text +=
         ' Some partition data may already be cleared, but the profile files remain available for a bounded retry.';
     try {
-      if (isFirst) shell.identities.close(id); // whoever asked for it meanwhile has begun anew
+      if (isFirst) shell.identities.close(id); // an account that was asked for meanwhile has begun anew
       retirement?.rollback();
     } catch (second) {
       text += ` Profile data rollback also failed: ${textOf(second)}`;
@@ -175,7 +175,7 @@ async function deleteData(shell: Shell, id: string): Promise<CommandAnswer<'acco
     return { ok: false, partial, error: `${text} ${textOf(error)}` };
   } finally {
     leaving.of(shell).delete(id);
-    void shell.identities.default; // the only one that is always open
+    void shell.identities.default; // the first account is always open
   }
 }
 

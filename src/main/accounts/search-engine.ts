@@ -6,7 +6,7 @@ import { readJson, writeJsonAtomic } from '../base/files.ts';
 
 export type SearchEngineState = {
   queryUrl: string;
-  /** The user chose it; false while the default stands. */
+  /** Whether the user chose the engine; false while the default stands. */
   explicit: boolean;
   /** The account has held the same choice once. */
   accountSynced: boolean;

@@ -29,7 +29,7 @@ export class Blocking {
     this.#lists = new FilterLists(folder);
   }
 
-  /** There are rules for the first time, or it is known that there will be none. */
+  /** Resolves once there are rules, or once it is known that there will be none. */
   get settled(): Promise<void> {
     return this.#settled.promise;
   }

@@ -19,7 +19,7 @@ export type RequestKind = 'document' | 'popup' | AdSource['type'];
 /** Throws for bytes that another version wrote, or that are damaged. */
 export function openEngine(bytes: Uint8Array): Engine {
   const rules = deserialize(bytes) as Rules;
-  const parts = rules.parts.slice(); // it must lie at an even place
+  const parts = rules.parts.slice(); // the numbers must lie at an even place
   const [engine, pages] = [FiltersEngine.deserialize(parts), FiltersEngine.deserialize(rules.pages.slice())];
   return {
     bytes: parts,

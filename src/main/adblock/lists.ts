@@ -41,7 +41,7 @@ export class FilterLists {
     };
   }
 
-  /** What there is of them. */
+  /** The texts of those lists that were fetched already. */
   async texts(addresses: string[]): Promise<string[]> {
     const texts = await Promise.all(addresses.map((address) => readFile(this.#file(address), 'utf8').catch(() => '')));
     return texts.filter(Boolean);

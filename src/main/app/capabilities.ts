@@ -64,7 +64,7 @@ export const capabilities: readonly Capability[] = [
   windows,
   sites,
   feedback,
-  threats, // before those that would say less
+  threats, // before capabilities that would say less about the same page
   adblock, // a popup that is an ad needs no other reason
   downloads,
   guard, // whose word about a download comes first all the same

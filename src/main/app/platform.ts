@@ -89,7 +89,7 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
     if (parent)
       void nameParent(window, parent).then(
         (stays) => stays && typing?.focus(), // the engine gives the keyboard to each new window
-        () => {}, // one of them has just closed
+        () => {}, // one of the windows has just closed
       );
     return window;
   };

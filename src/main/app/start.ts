@@ -99,7 +99,7 @@ async function run(): Promise<void> {
   };
   const silentNames = await silent;
   for (const name of silentNames) process.env[name] = NO_BUS;
-  const isFit = !wasFull && silentNames.length === 0; // it was started without knowing
+  const isFit = !wasFull && silentNames.length === 0; // the engine was started before that was known
   if (!isFit) early?.kill();
   const ahead = await startAhead(options, isFit ? early : null);
   installErrorTelemetry();

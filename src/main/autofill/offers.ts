@@ -52,7 +52,7 @@ export class Offers {
     watched.defer(contents.on('destroyed', () => watched.dispose()));
     watched.defer(
       contents.on('navigation-start', ({ mainFrame, sameDocument, byPage }) => {
-        if (mainFrame && !sameDocument && !byPage) watched.dispose(); // the user has given up on it
+        if (mainFrame && !sameDocument && !byPage) watched.dispose(); // the user has left the page and given up on the login
       }),
     );
     watched.defer(

@@ -33,7 +33,7 @@ export type AutostartDeps = {
 
 const TRAY_SIZE = 18;
 
-/** Makes nothing until it is switched on. */
+/** Lets the browser go on without a window. Makes no tray icon until that is switched on. */
 export class BackgroundMode {
   readonly #options: BackgroundOptions;
   #isOn = false;
@@ -55,7 +55,7 @@ export class BackgroundMode {
       (hasIcon) => {
         this.#hasIcon = hasIcon;
       },
-      () => {}, // it ends with its last window then
+      () => {}, // without a tray the browser ends with its last window
     );
   }
 

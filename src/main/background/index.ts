@@ -55,7 +55,7 @@ export const activateBackground = (shell: Shell): void => modeOf(shell).activate
 /** Who needs it to start with the user's session, as far as this run knows: each says so at the start. */
 const reasons = perShell(() => new Set<'workers' | 'pushes'>());
 
-/** That, and it starts with the user's session, for as long as somebody needs it. */
+/** The browser goes on without a window and starts with the user's session, for as long as somebody needs that. */
 export function setBackgroundEnabled(shell: Shell, enabled: boolean, whose: 'workers' | 'pushes'): void {
   const all = reasons.of(shell);
   if (enabled) all.add(whose);

@@ -13,7 +13,7 @@ import { httpStream } from './http.ts';
 export type Archive = {
   url: string;
   size: number;
-  /** What it takes on the disk. */
+  /** The bytes that the unpacked archive takes on the disk. */
   unpacked: number;
   sha256: string;
 };
@@ -56,7 +56,7 @@ export async function withArchive(
     });
   } catch (error) {
     if (!isRefused(error) && !(error instanceof ArchiveFailure)) throw error;
-    rmSync(part, { force: true }); // it would keep the room that is missing
+    rmSync(part, { force: true }); // the part would keep the room that is missing
     throw isRefused(error) ? new ArchiveFailure(refusal(error, folder, what)) : error;
   }
   rmSync(part, { force: true });

@@ -54,7 +54,7 @@ export class LogFile {
   }
 }
 
-/** Those of a day long past. */
+/** Removes the logs of days long past. */
 export function removeOldLogs(folder: string, now = Date.now()): void {
   for (const name of readdirSync(folder)) {
     const file = join(folder, name);

@@ -21,7 +21,7 @@ export type FarProxy = {
 let outside: Agent | null = null;
 
 const MOST_FAILURES = 200;
-/** They speak of the way to us alone. */
+/** Headers that speak only of the way from the page to this proxy. */
 const OWN_HEADERS = ['proxy-connection', 'proxy-authorization', 'connection', 'keep-alive', 'te', 'upgrade'];
 
 export async function startFarProxy(): Promise<FarProxy> {

@@ -8,13 +8,13 @@ import type { Cookie, Cookies, CookieToSet, UnseenBrowser } from '../../platform
 const NEARLY_FULL = 2500;
 
 const keyOf = ({ name, domain, path }: Cookie): string => `${name}\n${domain}\n${path}`;
-/** Those that belong to a site only within another one stay where they are. */
+/** Cookies by what makes them one and the same. Those that a site has only within another one stay where they are. */
 const byKey = (cookies: Cookie[]): Map<string, Cookie> =>
   new Map(cookies.filter(({ partitioned }) => !partitioned).map((cookie) => [keyOf(cookie), cookie]));
 
 function toSet({ domain, ...cookie }: Cookie): CookieToSet {
   const url = `${cookie.secure ? 'https' : 'http'}://${domain.replace(/^\./, '')}${cookie.path}`;
-  return { url, ...cookie, ...(domain.startsWith('.') && { domain }) }; // without a dot it is for this host alone
+  return { url, ...cookie, ...(domain.startsWith('.') && { domain }) }; // a domain without a dot stands for this host alone
 }
 
 type Unseen = Pick<UnseenBrowser, 'cookies' | 'setCookies'>;

@@ -106,7 +106,7 @@ function checkWho(caller: Caller, rule: Rule | undefined): void {
   if (kind === 'page' && !origin) throw new Refusal('context', 'quibNative is unavailable in this context');
 }
 
-/** Pages name calls as they like, also "constructor". */
+/** The table's own entry of this name. Pages name calls as they like, also "constructor". */
 const own = <Value>(table: Readonly<Record<string, Value>>, name: string): Value | undefined =>
   Object.hasOwn(table, name) ? table[name] : undefined;
 

@@ -11,7 +11,7 @@ import { authorizeExtraction, previewExtraction } from './extraction.ts';
 /** The document of the chat that a page shows now, and what it listed before anybody listened. */
 const documents = new WeakMap<Contents, Sender['document']>();
 const unheard = new WeakMap<Contents, unknown>();
-/** Those that the frame has made for the chat. In a tab the same app is an app like any other. */
+/** Pages that the frame has made for the chat. In a tab the same app is an app like any other. */
 const followed = new WeakSet<Contents>();
 
 const LIST: FromChat = 'quib-browser:chat-conversations';
@@ -30,7 +30,7 @@ export const chat: Capability = {
         unheard.delete(contents);
         say(shell, contents, CHAT_HERE, true);
         document.gone.addEventListener('abort', () => {
-          if (documents.get(contents) !== document) return; // the next one is there already
+          if (documents.get(contents) !== document) return; // the page's next document is there already
           documents.delete(contents);
           say(shell, contents, CHAT_HERE, false);
         });
@@ -76,7 +76,7 @@ export const chat: Capability = {
         const picture = await page.capture();
         return (await isThere()) ? await encodeScreenshot(picture) : null;
       } catch {
-        return null; // it has gone meanwhile
+        return null; // the page has gone meanwhile
       }
     },
     'chat-extraction-authorize': authorizeExtraction,

@@ -10,7 +10,7 @@ type ThemePatch = { themeSource: ThemeSource; theme: 'dark' | 'light' };
 /** What was chosen in one of a private session's windows. */
 const chosenOf = perIdentity((): { source: ThemeSource | null } => ({ source: null }));
 
-/** What the chrome page is told of it. */
+/** What the chrome page is told of the theme. */
 export function themeState({ shell: { platform, userData }, identity }: ShellWindowContext): ThemePatch {
   const source = chosenOf.known(identity)?.source ?? loadThemeSource(userData);
   return {

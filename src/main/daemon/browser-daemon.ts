@@ -22,7 +22,7 @@ export type BrowserDaemonConfig = {
   bundledBinaries: readonly string[];
   /** What web apps work on. Its files are given paths that were judged before. */
   host?: QuibHost;
-  /** They get what they ask for without a question. */
+  /** Apps that get what they ask for without a question. */
   trustedOrigins?: readonly string[];
   prompt(request: PromptRequest): Promise<boolean>;
   /** Fetches what is missing of these tools. Nobody waits for it but who starts one of them. */

@@ -5,7 +5,7 @@ import type { Shell } from '../shell/index.ts';
 import { mayAsk, wasToldNo } from './patience.ts';
 import { rights } from './rights.ts';
 
-/** "gh" that only tells about itself. */
+/** Commands of "gh" that need no sign-in, since they only tell about the program. */
 const KNOWS_BY_ITSELF = /^(-.*|version|help|completion|alias|config)$/;
 
 export async function credentialsFor(

@@ -51,7 +51,7 @@ export class GrantStore extends Emitter<{ changed: [origin: string] }> {
     this.#trusted = new Set(trustedOrigins);
   }
 
-  /** Nobody is asked about what it wants. */
+  /** Whether the app gets what it wants without a question. */
   isTrusted(origin: string): boolean {
     return this.#trusted.has(origin);
   }

@@ -72,12 +72,12 @@ export class Output {
   #tell(): void {
     while (this.#readers.size > 0 && !this.#isSettling && this.#kept.length > 0) {
       const isWorthwhile = this.#underway === 0 || this.#kept.length > 1 || this.#kept[0]!.length > PART_CHARACTERS / 2;
-      if (!isWorthwhile) return; // more comes while they listen
+      if (!isWorthwhile) return; // more output comes while the listeners take this part
       const part = this.#kept.shift()!;
       this.#underway += part.length;
       void this.#tellAll(part).then((isHeard) => {
         this.#underway -= part.length;
-        if (!isHeard) this.#kept.splice(this.#returned++, 0, part); // its next document hears it
+        if (!isHeard) this.#kept.splice(this.#returned++, 0, part); // the page's next document hears this part
         this.#isSettling = this.#underway > 0 && (this.#isSettling || !isHeard);
         if (this.#underway === 0) this.#returned = 0;
         this.#tell();

@@ -61,7 +61,7 @@ function takeDown(shell: Shell, id: string, { origin }: Pick<Caller, 'origin'>, 
   );
 }
 
-/** Those that have an account, by the site of their app. */
+/** Projects that have an account, by the site of their app. */
 export function projectsOf(shell: Shell): Map<string, { id: string; folder: string; account: string }[]> {
   const { projects } = rights.of(shell);
   try {

@@ -17,7 +17,7 @@ export type WorkersParts = {
 export class WorkersAdapter {
   readonly #parts: WorkersParts;
   readonly #file: string;
-  /** Those of this run by their ids. */
+  /** Workers that were registered to start with the computer in this run, by their ids. */
   readonly #boot = new Map<string, BootWorkerEntry>();
 
   constructor(parts: WorkersParts) {

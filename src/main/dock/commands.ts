@@ -6,7 +6,7 @@ import { captureTabThumb, forgetTabThumb, pruneTabThumbs } from './tab-thumbs.ts
 
 export const dockCommands: Commands = {
   'set-session': (context, session) => {
-    if (!Array.isArray(session.tabs) || session.tabs.length === 0) return null; // a window that has nothing yet
+    if (!Array.isArray(session.tabs) || session.tabs.length === 0) return null; // the window has no tabs yet
     const scope = dockScopeFor(context);
     const { tabs } = scope.current;
     const reply = scope.write(context.shellContentsId, session as SessionWrite);

@@ -112,7 +112,7 @@ export class DockScope {
     this.#seats.delete(webContentsId);
   }
 
-  /** What something that this window made is called here. */
+  /** The id that the dock gives to a record which this window made, where the window's own was taken. */
   nameOf(webContentsId: number, id: string): string {
     const renamed = this.#seats.get(webContentsId)?.renamed ?? {};
     return Object.hasOwn(renamed, id) ? renamed[id]! : id;

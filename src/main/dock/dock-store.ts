@@ -140,7 +140,7 @@ export class DockStore {
     this.#editApp(appId, (app) => void (app.pinned = pinned));
   }
 
-  /** Its tabs go with it. */
+  /** Removes an app with its tabs. */
   removeApp(appId: string): void {
     for (const { tabId } of this.#tabsOf(appId)) this.#dropTab(tabId);
     this.#dropApp(appId);
@@ -170,7 +170,7 @@ export class DockStore {
     this.#changed();
   }
 
-  /** It began with the default apps and still does not know what the service may have of this device's earlier dock. */
+  /** The store began with the default apps and still does not know what the service may have of this device's earlier dock. */
   get isNew(): boolean {
     return this.#isNew;
   }

@@ -22,7 +22,7 @@ export class IdentityDownloads {
     const record: DownloadRecord = {
       id: this.#nextId(),
       name,
-      path: '', // it lies nowhere yet
+      path: '', // the file lies nowhere yet
       received: 0,
       total,
       state: 'progressing',
@@ -45,7 +45,7 @@ export class IdentityDownloads {
     if (change.state && change.state !== 'progressing') record.finishedAt = this.#now();
   }
 
-  /** As if it had never been. */
+  /** Removes a download from the list, as if there had never been one. */
   forget(owner: string, id: string): void {
     const scope = this.#scope(owner);
     scope.records = scope.records.filter((record) => record.id !== id);
@@ -61,7 +61,7 @@ export class IdentityDownloads {
     return this.#running().length > 0;
   }
 
-  /** Of those that run. */
+  /** The bytes that all running downloads have received. */
   get received(): number {
     return this.#running().reduce((sum, { received }) => sum + received, 0);
   }

@@ -29,7 +29,7 @@ const DANGEROUS_MIME_TYPES = new Set([
   'application/x-sh',
   'application/x-shellscript',
 ]);
-/** They make the end of a name look like its middle. */
+/** Characters that turn the direction of text, and so make the end of a name look like its middle. */
 const BIDI_CONTROLS = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/gu;
 const RESERVED_FILENAME_CHARS = /[<>:"|?*]/g;
 const WINDOWS_DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i;

@@ -90,7 +90,7 @@ export class Background {
     running.page.then(
       () => this.#armIdle(id, running),
       (error) => {
-        if (this.#running.get(id) !== running) return; // it was stopped
+        if (this.#running.get(id) !== running) return; // the background page was stopped
         this.#end(id, running);
         if (isPageGone(error)) return this.#startAgain(id);
         console.error(`[ext] ${id}: background failed to start:`, error);
@@ -140,7 +140,7 @@ export class Background {
   /** The window that held the page has closed, or loads its own page anew. Another one can hold it. */
   #startAgain(id: string): void {
     setTimeout(() => {
-      if (this.#shell.windows.all().length > 0) void this.start(id).catch(() => {}); // it was logged
+      if (this.#shell.windows.all().length > 0) void this.start(id).catch(() => {}); // the failure was logged
     }, AGAIN_MS).unref();
   }
 

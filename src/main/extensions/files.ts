@@ -49,7 +49,7 @@ export function fileOf(
   if (page !== undefined && !isAccessible) return { refused: 'not web-accessible' };
   try {
     const real = realpathSync(file);
-    if (!isWithin(realpathSync(folder), real)) return { refused: 'path escapes the bundle' }; // a link out of it
+    if (!isWithin(realpathSync(folder), real)) return { refused: 'path escapes the bundle' }; // a link that leads out of the bundle
     if (!statSync(real).isFile()) return { refused: 'not found' };
     return { path: real, mime: MIME[extname(file).toLowerCase()] ?? 'application/octet-stream' };
   } catch {

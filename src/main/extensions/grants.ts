@@ -34,7 +34,7 @@ export class ProfileExtensionState {
     );
   }
 
-  /** False for one that is off for everybody. */
+  /** Answers false for an extension that is off for everybody. */
   setEnabled(id: string, enabled: boolean): boolean {
     const bundle = this.#registry.get(id);
     if (!bundle?.entry.enabled) return false;

@@ -130,7 +130,7 @@ export class ExtensionHost {
 
   /** Their pages can wait until the user sees theirs. */
   startBackgrounds(): void {
-    for (const { entry } of this.registry.all()) void this.#background.start(entry.id).catch(() => {}); // it was logged
+    for (const { entry } of this.registry.all()) void this.#background.start(entry.id).catch(() => {}); // the failure was logged
   }
 
   /** False when it is not there, or off for everybody. */
@@ -146,7 +146,7 @@ export class ExtensionHost {
     }
     this.registry.setEnabled(id, enabled);
     if (enabled)
-      void this.#background.start(id).catch(() => {}); // it was logged
+      void this.#background.start(id).catch(() => {}); // the failure was logged
     else this.#background.stop(id);
     this.#refreshAll();
     return true;

@@ -17,7 +17,7 @@ export type ExtensionManifest = {
 };
 export type ManifestParseResult = { ok: true; manifest: ExtensionManifest } | { ok: false; error: string };
 
-/** Answers the first thing that is wrong with it. */
+/** Reads a manifest, or answers the first thing that is wrong with it. */
 export function parseManifest(raw: unknown): ManifestParseResult {
   try {
     return { ok: true, manifest: read(raw) };

@@ -138,7 +138,7 @@ function isEntry(value: unknown): value is ExtensionRegistryEntry {
   );
 }
 
-/** What its own code may know of it. */
+/** What an extension's own code may know of the extension. */
 export const factsOf = ({ entry: { id }, manifest: { name, version, action } }: Bundle): ExtensionFacts => ({
   id,
   manifest: { name, version, hasPopup: Boolean(action?.default_popup) },

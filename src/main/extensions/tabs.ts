@@ -37,7 +37,7 @@ export class Tabs {
 
   update(id: string, url: string | undefined): TabRecord | null {
     const page = this.#find(id);
-    if (page && url !== undefined) void page.load(url).catch(() => {}); // it was closed meanwhile
+    if (page && url !== undefined) void page.load(url).catch(() => {}); // the tab was closed meanwhile
     return page ? this.#recordOf(page) : null;
   }
 

@@ -118,7 +118,7 @@ const about = ({ url }: Contents, { length }: FeedbackLogEntry[]) => ({
   consoleEntries: length,
 });
 
-/** A page that hangs says nothing. */
+/** The newest lines of the page's console; none from a page that hangs. */
 const linesOf = (guest: Contents): Promise<FeedbackLogEntry[]> =>
   Promise.race([guest.consoleLines(), delay(PROBE_MS, [], { ref: false })]).then(recentTrouble, () => []);
 

@@ -32,7 +32,7 @@ export function completeFeedback(page: Contents, result: FeedbackResult): void {
   takers.get(page)?.waiting.get(result.requestId)?.(result);
 }
 
-/** Null when it took the report, else why not. */
+/** Hands the report to the site. Null when the site took it, else why not. */
 export async function deliver(
   page: Contents,
   report: { text: string; type: string; screenshotBase64: string },

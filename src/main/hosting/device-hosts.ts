@@ -28,7 +28,7 @@ export class DeviceHosts {
   #msk: Uint8Array | null = null;
   /** As the file has it: it is asked with every call of an app. */
   #isAllowed = false;
-  /** Aborted with all that runs now. */
+  /** Aborted to end all connections of now; the next ones get a new controller. */
   #round = new AbortController();
   #timer: NodeJS.Timeout | null = null;
 

@@ -80,7 +80,7 @@ export function createHostPeer(options: HostPeerOptions): HostPeer {
     const { RTCPeerConnection: Connection } = await import('werift');
     const opened = new Connection({
       iceServers,
-      iceUseDefaultStunServer: false, // without this it asks a public one
+      iceUseDefaultStunServer: false, // without this the library asks a public server
       compatibility: 'standard',
       maxMessageSize: LONGEST_MESSAGE,
       ...ownAddresses(),

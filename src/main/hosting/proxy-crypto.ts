@@ -13,7 +13,7 @@ export type End = {
   fingerprint: string;
 };
 
-// They are the same on every device, so none of them can be changed.
+// Words that go into the tags. All devices have the same, so none of them can be changed.
 const TAG_KEY = 'quib device fingerprint v2';
 const ROLES: Record<Role, string> = { client: 'quib-offer', host: 'quib-answer' };
 const BETWEEN = '|';

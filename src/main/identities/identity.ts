@@ -12,9 +12,9 @@ export type Identity = {
   readonly session: Session;
   /** The folder of its files. A private session has none. */
   readonly root: string | null;
-  /** How windows and the frame name it. */
+  /** How windows and the frame name the identity. */
   readonly mark: WindowIdentity;
-  /** Whatever must end with it. */
+  /** Whatever must end with the identity. */
   readonly ends: DisposableStack;
   /** Aborted when it has closed. Should it open again, that is another object. */
   readonly closed: AbortSignal;
@@ -49,7 +49,7 @@ export class Identities {
     return [...this.#open.values()].map(({ identity }) => identity);
   }
 
-  /** Null for one that is not open. */
+  /** Null for an identity that is not open. */
   byId(id: string): Identity | null {
     return this.#open.get(id)?.identity ?? null;
   }
@@ -74,7 +74,7 @@ export class Identities {
     if (open) this.#close(open);
   }
 
-  /** The program ends, and with it everybody. */
+  /** The program ends, and with it all identities. */
   end(): void {
     for (const open of [...this.#open.values()]) this.#close(open);
   }

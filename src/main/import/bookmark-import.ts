@@ -47,7 +47,7 @@ export class FolderList {
     return this.count >= MAX_IMPORTED_BOOKMARKS;
   }
 
-  /** Null when there are too many. */
+  /** Adds a folder. Null when there are too many. */
   add(
     title: string,
     { category = 'bookmarks', own }: { category?: ImportFolder['category']; own: boolean },

@@ -47,7 +47,7 @@ function* tokens(source: string): Generator<Token, void, undefined> {
       if (last) {
         start.lastIndex = end.lastIndex;
         yield { tag, attributes, content: source.slice(close + 1, last.index) };
-      } else ends[tag] = null; // nor is there one for those that follow
+      } else ends[tag] = null; // nor have later tags of this name an end
     }
   }
 }

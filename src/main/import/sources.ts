@@ -99,6 +99,6 @@ async function regularFileInside(file: string, folder: string): Promise<boolean>
     const inside = relative(await realpath(folder), await realpath(file));
     return inside !== '' && !inside.startsWith('..') && !isAbsolute(inside);
   } catch {
-    return false; // not there, or not for us
+    return false; // the file is not there, or not for us to read
   }
 }

@@ -40,7 +40,7 @@ export function readVisits(
     `SELECT url, title, visit_count AS visits, ${time} AS at FROM ${table}
      WHERE ${column} IS NOT NULL ${seen} ORDER BY ${column} DESC LIMIT ${MOST_ROWS}`,
   );
-  query.setReadBigInts(true); // any number may stand there
+  query.setReadBigInts(true); // the column may hold any number
   const entries: ImportedVisit[] = [];
   const known = new Set<string>();
   const counts = { rejected: 0, expired: 0, duplicates: 0, truncated: 0 };
@@ -59,6 +59,6 @@ export function readVisits(
       entries.push({ url, title: sanitizeImportedLabel(row.title), lastVisitedAt, visitCount });
     }
   }
-  if (rows === MOST_ROWS) counts.truncated++; // there may be more
+  if (rows === MOST_ROWS) counts.truncated++; // there may be more visits
   return { entries, ...counts };
 }

@@ -18,7 +18,7 @@ const managers = perShell(
         if (failure) throw new Error(failure);
         const command = resolveBundledBinary(name);
         const own = bundledEnv(binariesRoot(), process.env.PATH);
-        const starter = { origin: `tool server "${server}"` }; // it serves all apps
+        const starter = { origin: `tool server "${server}"` }; // the server serves all apps
         const confined = await confineAt(shell, starter, resolve(cwd), [command, ...args], { ...own, ...env });
         return { command, args, env: own, confined };
       },
@@ -28,7 +28,7 @@ const managers = perShell(
 /** Whether a tool is at work for somebody. */
 export const isToolCalled = (shell: Shell): boolean => managers.of(shell).isCalling;
 
-/** For those that have the user's word. */
+/** The servers, for apps to which the user has given that right. */
 async function allowed(shell: Shell, caller: Caller): Promise<McpManager> {
   await requestRights(shell, caller, { mcp: true });
   return managers.of(shell);

@@ -187,7 +187,7 @@ export class McpManager {
     return this.#connect(name);
   }
 
-  /** Those who want the first one together get the same. */
+  /** Connects to a server. Callers that ask at the same moment share one connection. */
   #connect(name: string): Promise<Connection> {
     const known = this.#pool.get(name);
     if (known) return known.opening;

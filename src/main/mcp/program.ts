@@ -12,7 +12,7 @@ export type ProgramOptions = {
   args: readonly string[];
   cwd?: string | undefined;
   env: Readonly<Record<string, string>>;
-  /** Starts it under another account. */
+  /** Starts the server's program under another account. */
   confined?: ConfinedProgram | null;
 };
 

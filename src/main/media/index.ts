@@ -32,7 +32,7 @@ export const media: Capability = {
     void logProtectedMedia(() => platform.components());
     platform.channels.handle(CHOSEN_SPEAKER, 'guest', ({ frame, document }) => {
       const tell = (speaker: string) => {
-        // Its name stays with our own script there.
+        // The speaker's name stays with our own script in the page.
         if (speaker && !document.gone.aborted) names ??= platform.sessions.letNameSpeakers(frame.origin);
         return speaker;
       };

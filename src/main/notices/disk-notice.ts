@@ -18,7 +18,7 @@ export function followDisk(shell: Shell): void {
   });
 }
 
-/** For a window that opens later. */
+/** Shows the notice that stands now in a window that opened later. */
 export function showDiskNotice({ shell, win, send }: ShellWindowContext): void {
   const { notice } = current.of(shell);
   if (notice && shell.windows.isPrimary(win)) send('vantle:toast', notice);

@@ -32,7 +32,7 @@ const senders = perShell(() => new CommandRateLimiter());
 type Shown = { close(): void; note?: Note };
 const groups = perShell(() => new Map<string, Promise<Shown | null>>());
 
-/** The result takes it away again. */
+/** Shows a notice. The function that this answers takes the notice away again. */
 export async function showNews(shell: Shell, identity: Identity, news: News): Promise<() => void> {
   if (!news.group) return (await show(shell, identity, news)).close;
   const last = groups.of(shell);
@@ -54,7 +54,7 @@ export async function showNews(shell: Shell, identity: Identity, news: News): Pr
 async function show(shell: Shell, identity: Identity, news: News, before?: Shown | null): Promise<Shown> {
   if (senders.of(shell).refuse(`${identity.id} ${news.from}`, MOST_A_MINUTE)) {
     before?.close();
-    setImmediate(() => news.closed?.()); // as if it had been put away at once
+    setImmediate(() => news.closed?.()); // as if the user had put the notice away at once
     return { close() {} };
   }
   const { notifications } = shell.platform;

@@ -11,7 +11,7 @@ export const DEMO_TOAST_KINDS = ['update', 'update-progress', 'download', 'downl
 export type DemoToastKind = (typeof DEMO_TOAST_KINDS)[number];
 
 const DONE_MS = 6000;
-/** There is more to read. */
+/** How long a notice of a failure stands: there is more to read. */
 const FAILED_MS = 12_000;
 
 export type DownloadsToastRow = {

@@ -32,7 +32,7 @@ export function generateStrongPassword({ length, uppercase, numbers, symbols } =
   return characters.join('');
 }
 
-/** It holds no secret, and so also works without a keyring. */
+/** How strong passwords are to look, for each account. The file holds no secret, so it works without a keyring too. */
 export class GenerationPolicies {
   readonly #file: string;
 

@@ -22,7 +22,7 @@ export class Held<Lot extends { access: VaultAccess; credentials: { password: st
     return lot?.access.context === context && lot.access.holds() ? lot : null;
   }
 
-  /** The caller has it now, and wipes it. */
+  /** Hands over what was kept. The caller wipes it afterwards. */
   take(id: unknown, access: VaultAccess): Lot | null {
     const lot = this.find(id, access);
     if (lot) this.#forget(String(id));

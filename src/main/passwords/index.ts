@@ -58,7 +58,7 @@ export const passwords: Capability = {
   },
 };
 
-/** Those that hold every word of the query somewhere, and are among the ids where there are any. */
+/** Logins that hold every word of the query somewhere, and are among the ids where there are any. */
 function search(logins: readonly CredentialMetadata[], query: unknown, ids: unknown): readonly CredentialMetadata[] {
   const words = typeof query === 'string' ? query.toLowerCase().split(/\s+/).filter(Boolean) : [];
   const wanted = Array.isArray(ids) ? new Set(ids) : null;

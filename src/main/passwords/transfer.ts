@@ -13,7 +13,7 @@ type Review = {
   access: VaultAccess;
   credentials: StoredCredential[];
   counts: ImportCounts;
-  /** Of the vault that was counted against. */
+  /** The fingerprint of the vault against which the counts were made. */
   fingerprint: string;
 };
 type Undo = { access: VaultAccess; credentials: StoredCredential[]; fingerprint: string };

@@ -68,7 +68,7 @@ function tellOfPage(shell: Shell, page: Contents, asked: Promise<PageSnapshot | 
     const started = { startupMs: startup.totalMs, startupLongTasks: startup.longTaskCount };
     void postSnapshot(shell, page.session, { ...figures, ...started }, new URL(figures.url).origin);
   };
-  asked.then(tell, () => {}); // it went elsewhere
+  asked.then(tell, () => {}); // the page went elsewhere
 }
 
 function tellOfUs(shell: Shell, trigger: string): void {
@@ -77,7 +77,7 @@ function tellOfUs(shell: Shell, trigger: string): void {
   void postSnapshot(shell, platform.sessions.default, snapshot, settings.serviceOrigin);
 }
 
-/** Once for each time that it hangs. */
+/** Reports a page that hangs, once each time. */
 function watchForHangs(shell: Shell, guest: Contents): void {
   let isReported = false;
   const report = (trigger: string) => {

@@ -2,7 +2,7 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 
 const HEARTBEAT_MS = 200;
-/** So late is only a machine that slept. */
+/** A timer is so late only after the machine has slept. */
 const SUSPEND_GAP_MS = 10_000;
 
 export class OwnLoad {

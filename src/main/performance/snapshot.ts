@@ -23,7 +23,7 @@ const MEMBERS = [
   'startupLongTasks',
   'version',
 ] as const;
-/** What it leaves out is sent as null. */
+/** A measurement; values that are left out are sent as null. */
 export type PerfSnapshot = { trigger: string; source: string } & Partial<
   Record<(typeof MEMBERS)[number], string | number | null>
 >;

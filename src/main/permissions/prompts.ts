@@ -262,7 +262,7 @@ class Prompts {
     return this.#certificates.ask(owner, contents, message, `${host} ${fingerprint}`).answer;
   }
 
-  /** Where the files are that the window goes by. */
+  /** The folder with the permissions that hold for the window. */
   #folderOf({ identity }: ShellWindowContext): string {
     return this.#shell.dataRoot(identity.accountId);
   }

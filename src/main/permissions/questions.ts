@@ -21,7 +21,7 @@ type Options<Answer> = {
   refusal: Answer;
   show(question: Shown): void;
   hide(question: Shown): void;
-  /** Null when it may be shown at once. */
+  /** What the question waits for; null when it may be shown at once. */
   wait?(): Promise<void> | null;
   /** Whoever has refused so many of one page is not asked again until it has gone elsewhere. */
   mostRefusals?: number;
@@ -73,7 +73,7 @@ export class Questions<Answer> {
     return this.#waiting.get(id as number) ?? null;
   }
 
-  /** The user's word, for all that ask the same. */
+  /** Gives the user's answer to all questions that ask the same. */
   answer({ guest, owner, subject, id }: Question<Answer>, answer: Answer): void {
     const isSame = (other: Question<Answer>) =>
       other.id === id ||

@@ -28,7 +28,7 @@ const pagesOf = perShell(
     }),
 );
 
-/** For those that have the user's word. */
+/** The pages of providers, for apps to which the user has given that right. */
 async function allowed(shell: Shell, caller: Caller): Promise<ProviderPages> {
   await requestRights(shell, caller, { publish: true });
   return pagesOf.of(shell);

@@ -2,7 +2,7 @@
 import type { Contents, Platform, Session, Window } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
 
-/** Nobody has to listen there. */
+/** Where the code host leads to after the sign-in. Nobody has to listen at that address. */
 const CALLBACK = '*://127.0.0.1*/github/callback*';
 /** For the last page to say that it has worked. */
 const CLOSE_MS = 1200;

@@ -8,7 +8,7 @@ import { messageOf, runSteps, waitForValue } from './steps.ts';
 
 export const PUBLISH_PARTITION = 'persist:publish';
 const BLANK = 'about:blank';
-/** Another address came before this one was there. */
+/** The engine's number for a load that another one has overtaken. */
 const ABORTED = -3;
 /** Parts of the page's width and height. What is smaller people overlook. */
 const LEAST_IN_SIGHT = 0.2;
@@ -73,7 +73,7 @@ export class ProviderPages {
       view.place = place;
       look(view);
     }
-    if (url !== undefined) void view.contents.load(webAddress(url)).catch(() => {}); // it has gone
+    if (url !== undefined) void view.contents.load(webAddress(url)).catch(() => {}); // the page has gone
   }
 
   close(owner: ViewOwner, id: number): void {

@@ -147,7 +147,7 @@ async function execStep(page: Page, step: Kind<'exec'>, { log, allow, index, sin
     return { outcome: 'ok' };
   } catch (error) {
     const message = messageOf(error);
-    log(`${title} error: ${message === TOO_LONG ? message : sizeOf(message)} ${since()}`); // it may hold what was read
+    log(`${title} error: ${message === TOO_LONG ? message : sizeOf(message)} ${since()}`); // the message may hold what was read in the page
     return { outcome: 'error', error: messageOf(error) };
   } finally {
     ended.abort();
@@ -237,7 +237,7 @@ function regExp(pattern: string): RegExp | null {
   }
 }
 
-/** Fields may hold what was typed there. */
+/** The same without the texts of fields, which may hold what was typed into them. */
 const withoutTexts = ({ inputs, ...rest }: ClickDiagnostic) => ({
   ...rest,
   inputs: inputs.map(({ text, ...input }) => ({ ...input, ...(text && { text: text.length }) })),

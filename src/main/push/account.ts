@@ -83,7 +83,7 @@ export class AccountPushes {
     this.#asked.set(key, asked);
     return asked.finally(() => {
       this.#asked.delete(key);
-      if (!this.#subscriptions.areWanted) this.#rest(); // it was refused
+      if (!this.#subscriptions.areWanted) this.#rest(); // the subscription was refused, and nobody else needs the connection
     });
   }
 

@@ -22,7 +22,7 @@ export class AppNews {
     const url = pageOf(text(frame.uri) || text((frame as { path?: unknown }).path), origin);
     const data = { ...record(frame.data), ...(url && { uri: url }) };
     badge(shell, identity, url || origin);
-    if (url && isSeen(identity, (page) => page.url === url)) return; // it would lead to where the user is
+    if (url && isSeen(identity, (page) => page.url === url)) return; // the notice would lead to where the user is already
     const from = text(frame.appName) || text((frame as { app?: unknown }).app) || new URL(origin).host;
     const [title, body] = [text(frame.title), text(frame.body)];
     // The service's own apps are known by their names, a site by what it says.

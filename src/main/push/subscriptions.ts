@@ -35,7 +35,7 @@ export class Subscriptions {
     };
   }
 
-  /** Somebody must hear them, also without a window. */
+  /** Whether there are subscriptions, whose messages must be heard also without a window. */
   get areWanted(): boolean {
     return this.#stored.isRegistered || this.#stored.subscriptions.length > 0;
   }
@@ -79,7 +79,7 @@ export class Subscriptions {
     this.#save();
   }
 
-  /** Answers those that went. */
+  /** Ends subscriptions and answers which. */
   end(isOver: (subscription: Subscription) => boolean): Subscription[] {
     const ended = this.#stored.subscriptions.filter(isOver);
     if (ended.length === 0) return [];

@@ -45,7 +45,7 @@ export async function guardWay({ account }: Parties, { open: used, passages, shu
     passages.map(async (path) => {
       const { uid, mode } = await lstat(path);
       if (uid !== me() || (uid === 0 && (mode & 0o001) !== 0)) return false;
-      return since === 0 || (mode & 0o010) === 0; // a "chmod" closes it for the account too
+      return since === 0 || (mode & 0o010) === 0; // a "chmod" closes the file for the account too
     }),
   );
   const closed = passages.filter((_, index) => isToSet[index]);
@@ -102,7 +102,7 @@ export async function closeWhatComes({ account }: Parties, passages: readonly st
 export const openWhatComes = (account: string, passages: readonly string[]): Promise<unknown> =>
   run(['/bin/sh', '-c', OPEN, 'sh', account, ...passages]);
 
-/** Programs that lie among the user's files. */
+/** Lets the account run programs that lie among the user's files. */
 export async function openTools({ account }: Parties, tools: readonly string[]): Promise<void> {
   for (const path of tools) await run(['setfacl', '-R', '-m', `u:${account}:rX`, '--', path]);
 }
@@ -207,7 +207,7 @@ async function strip(entries: string, paths: readonly string[], how: readonly st
 async function entry(which: string, paths: readonly string[]): Promise<void> {
   for (const some of chunks(paths)) {
     const { stderr } = await run(['setfacl', '-m', which, '--', ...some]);
-    const problems = stderr.split('\n').filter((line) => line.trim() && !/no such file/i.test(line)); // it went away
+    const problems = stderr.split('\n').filter((line) => line.trim() && !/no such file/i.test(line)); // the file went away
     if (problems.length > 0) console.error(`[sandbox] ${which}: ${problems.slice(0, 3).join(' ')}`);
   }
 }
@@ -277,11 +277,11 @@ function openPath(path: string): number | null {
   try {
     return openSync(path, PATH_ONLY | constants.O_NOFOLLOW);
   } catch {
-    return null; // it went away
+    return null; // the file went away
   }
 }
 
-/** As "find" writes it. */
+/** When the file was last changed, written as "find" writes that. */
 function stampOf(handle: number): string {
   const { ctimeNs } = fstatSync(handle, { bigint: true });
   return `${ctimeNs / 1_000_000_000n}.${String(ctimeNs % 1_000_000_000n).padStart(9, '0')}0`;

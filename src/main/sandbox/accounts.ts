@@ -12,7 +12,7 @@ import { type Ran, run } from './run.ts';
 import type { Confined } from './sudo.ts';
 
 export type AccountsOptions = Surroundings & {
-  /** Keeps which projects there are. */
+  /** The file that says which projects there are. */
   file: string;
   /** In place of the one for this system. */
   backend?: SandboxBackend;
@@ -23,7 +23,7 @@ export type ConfinedProgram = Confined & {
   killCmd(pid: number, signal: NodeJS.Signals): string[] | null;
   /** For who has no use for a command line. */
   kill(pid: number, signal: NodeJS.Signals): Promise<unknown>;
-  /** To be called when it has ended. */
+  /** To be called when the program has ended. */
   ended(): void;
 };
 
@@ -76,7 +76,7 @@ export class ProjectAccounts {
     return this.#records.all().find((one) => one.ready && isInside(one.folder, folder)) ?? null;
   }
 
-  /** Those that have an account of the system. */
+  /** Projects that have an account of the system. */
   all(): Project[] {
     return this.#records.all().filter(({ ready, uid, leaving }) => (ready || uid !== null) && !leaving);
   }
@@ -182,7 +182,7 @@ export class ProjectAccounts {
     return this.#backend.buildSpawnWrapper(project, { mark, gitConfig: await this.#gitConfig }, env)(argv);
   }
 
-  /** It must be able to use what belongs to the user, and we must hear and see what it does: without that its programs fail everywhere. */
+  /** The account must be able to use what belongs to the user, and we must hear and see what it does: without that its programs fail everywhere. */
   async #tryOut(project: Project): Promise<void> {
     const { id, folder } = project;
     const [first, second] = [randomUUID(), randomUUID()];
@@ -217,7 +217,7 @@ export class ProjectAccounts {
     if (known) return known;
     const works = this.#backend.isProjectInitialized(id).then((isSo) => {
       if (isSo) return;
-      this.#live.delete(id); // somebody may mend it
+      this.#live.delete(id); // somebody may mend the account, so the next call looks again
       throw new Error(`The account ${usernameFor(id)} of ${folder} does not work any more. Set the project up again.`);
     });
     const live: Live = { works, programs: new Set() };

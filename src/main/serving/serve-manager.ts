@@ -35,7 +35,7 @@ const addressOf = (port: number): string => `http://127.0.0.1:${port}`;
 
 type Gate = Pick<CapabilityGate, 'checkServe' | 'resolveProcessCwd' | 'resolveServed'>;
 
-/** Those of one web app. */
+/** The servers of one web app. */
 export class ServeManager {
   readonly #origin: string;
   readonly #gate: Gate;

@@ -14,7 +14,7 @@ export async function showBackgroundTasks(
     resizable: true,
     given: null,
   });
-  // It asks again in a moment and shows what is true then, so a failure leaves what it shows.
+  // The window asks again in a moment, so after a failure it keeps the list that it shows.
   window.on('list', () =>
     list().then(
       (tasks) => window.say('tasks', tasks),

@@ -25,7 +25,7 @@ export type AppTopics = {
   readonly [Name in keyof Topics]?: (
     caller: CallerOf<Topics[Name]>,
     key: string,
-    /** Resolves when the caller has heard it. */
+    /** Resolves when the caller has heard the news. */
     tell: (news: NewsOf<Topics[Name]>) => unknown,
     shell: Shell,
   ) => void | (() => void);

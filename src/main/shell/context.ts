@@ -48,7 +48,7 @@ export type ShellWindowContext = {
   readonly shellContentsId: number;
   /** `initialUrl` and `externalUrl` count for the first "ready" only, which removes them. */
   readonly opts: ShellOpenOptions;
-  /** Whose window it is. */
+  /** The identity to which the window belongs. */
   readonly identity: Identity;
   /** The account whose windows it stands among: "default" also for a private one. What it goes by is `identity.accountId`. */
   readonly localId: string;
@@ -56,7 +56,7 @@ export type ShellWindowContext = {
   /** The window was the first of its identity when it was made. */
   readonly isIdentityPrimary: boolean;
   readonly savedView: WindowViewState;
-  /** That of `identity`. */
+  /** The session of `identity`. */
   readonly contentSession: Session;
   identityLayoutRestoring(): boolean;
   /** Address of the document the window shows now, "" when the window is gone. */
@@ -91,7 +91,7 @@ export type Shell = {
   readonly argv: readonly string[];
   readonly state: UnifiedShellState;
   readonly accounts: AccountStore;
-  /** Who is there now. */
+  /** The identities that are open now. */
   readonly identities: Identities;
   /** What the user's own apps, their tasks and other devices ask. */
   readonly calls: Dispatcher;

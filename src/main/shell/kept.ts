@@ -6,7 +6,7 @@ import type { Identity } from '../identities/index.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
 
 export type Kept<Owner, Value> = {
-  /** Made when it is first asked for. */
+  /** The owner's value, made when somebody first asks for it. */
   of(owner: Owner): Value;
   set(owner: Owner, value: Value): void;
 };
@@ -18,7 +18,7 @@ export const perShell = <Value>(make: (shell: Shell) => Value): Kept<Shell, Valu
 /** Goes when the account or private session closes: one that opens again begins anew. */
 export function perIdentity<Value>(make: (identity: Identity, shell: Shell) => Value): {
   of(shell: Shell, identity: Identity): Value;
-  /** Without making it. */
+  /** The identity's value where there is one already. */
   known(identity: Identity): Value | undefined;
 } {
   const values = new WeakMap<Identity, { value: Value }>();

@@ -10,7 +10,7 @@ type Site = {
   documents: Set<AbortSignal>;
   ends: Set<() => void>;
   missed: number;
-  /** The addresses that its pages had last. */
+  /** The addresses that the site's pages had last. */
   last: string[];
 };
 

@@ -18,7 +18,7 @@ export async function startCapabilities(shell: Shell, program: Program): Promise
       console.error(error);
     }
   }
-  void shell.identities.default; // opens it, also when no window will
+  void shell.identities.default; // opens the first account, also when no window will
   ends.defer(() => shell.identities.end());
   return ends;
 }

@@ -29,7 +29,7 @@ export class WindowRegistry {
     return this.#of((identity) => identity.id === id);
   }
 
-  /** With the private ones that were opened from it. */
+  /** The account's windows, with the private ones that were opened from them. */
   ofAccount(localId: string): Window[] {
     return this.#of(({ accountId }) => accountId === localId);
   }

@@ -42,7 +42,7 @@ export type SyncState =
 
 const BEAT_MS = 20_000;
 const AGAIN_MS = 10_000;
-/** Another device says it of itself. */
+/** Longer names, which other devices give themselves, are cut. */
 const LONGEST_LABEL = 60;
 const TOAST = 'sync-enrollment';
 const ASK_AGAIN = { id: 'ask', label: 'Ask again', primary: true };
@@ -76,7 +76,7 @@ export class AccountSync {
   #held: Held | null = null;
   /** What the service stores now, while it can be written to. */
   #storage: string | null = null;
-  /** How often it has lost something without a word. */
+  /** How often the service has lost something without a word. */
   #losses: number;
   #isProvisioning = false;
   #isAskedAgain = false;

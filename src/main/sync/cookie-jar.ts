@@ -12,9 +12,9 @@ export type Jar = { version: number; cookies: Cookie[] };
 /** `agreed`: what both sides have once it is taken. It stays here. */
 export type JarUpload = Jar & { id: string; agreed: Cookie[] };
 export type JarState = {
-  /** The highest that this device knows of. */
+  /** The highest version that this device knows of. */
   version: number;
-  /** What it and the service agreed on last. */
+  /** The cookies on which this device and the service agreed last. */
   synced: Cookie[];
   /** What was here when somebody last looked. */
   seen: Cookie[];

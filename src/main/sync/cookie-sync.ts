@@ -22,7 +22,7 @@ export type CookieSyncOptions = {
   service: {
     readonly isReady: boolean;
     cookieGetByDomain(domainKey: string): Promise<CookieJarDoc[]>;
-    /** False when it did not take the jar. */
+    /** Answers false when the service did not take the jar. */
     cookieUpsert(jar: CookieJarDoc & { uploadId: string }): Promise<boolean>;
   };
   /** Whether a page of it is open, which would lose the ground under its feet. */
@@ -44,7 +44,7 @@ export class CookieSync {
   readonly #options: CookieSyncOptions;
   readonly #domains = new Map<string, DomainJars>();
   #heads = new Map<string, Map<string, number>>();
-  /** Domains with newer jars, by their names there. */
+  /** Domains with newer jars, by the names that the service has for them. */
   readonly #news = new Set<string>();
   readonly #heard = Promise.withResolvers<void>();
   readonly #connected = Promise.withResolvers<void>();

@@ -126,7 +126,7 @@ const later = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve,
 
 export const deviceCommands = (syncOf: (shell: Shell, identity: Identity) => IdentitySync | null): Commands => {
   const devices = perIdentity((identity, shell) => new Devices(syncOf(shell, identity)!, identity));
-  /** Null while there is nobody to send to. */
+  /** The way to the user's other devices; null while there is none. */
   const engineOf = ({ shell, identity }: { shell: Shell; identity: Identity }) => {
     const engine = syncOf(shell, identity)?.engine;
     return engine?.key ? engine : null;

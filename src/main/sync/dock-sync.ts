@@ -20,7 +20,7 @@ export function syncDock(held: Held, store: DockStore, root: string, timing?: Pa
   const compare = async () => {
     const { number } = await engine.req('dockSyncLast', { sessionId: engine.deviceId });
     if (ends.disposed || !storage) return;
-    if (ledger.hasLost(storage, keyId, number)) held.hasLost(); // which gives it another name
+    if (ledger.hasLost(storage, keyId, number)) held.hasLost(); // the service's storage then counts as another one
     ledger.connected(storage, keyId, number);
     if (ledger.owesDock) {
       const kept = await engine.sessionSnapshot(engine.deviceId);
@@ -39,7 +39,7 @@ export function syncDock(held: Held, store: DockStore, root: string, timing?: Pa
       try {
         if (ledger.answered(push, await engine.pushDock(push))) return;
       } finally {
-        ledger.failed(push); // unless it was answered
+        ledger.failed(push); // does nothing when the push was answered
       }
       throw new Error('It has heard more from this device than we remember.');
     } catch (error) {

@@ -37,7 +37,7 @@ export type SavedJars = {
 type Account = {
   /** Empty while the service cannot be reached. */
   storage(): string;
-  /** The versions that it has, by their names there. */
+  /** The versions that the service has, by its names for the domains. */
   heads(): Map<string, number> | undefined;
 };
 
@@ -49,7 +49,7 @@ const MOST_VISITED = 10;
 
 export class DomainJars {
   readonly #domain: string;
-  /** What the service calls it. */
+  /** What the service calls the domain. */
   readonly name: string;
   readonly #options: CookieSyncOptions;
   readonly #account: Account;
@@ -156,7 +156,7 @@ export class DomainJars {
     this.#jars = jars;
   }
 
-  /** Null when they are too many. */
+  /** The addresses whose cookies belong to the domain; null when they are too many. */
   #addresses(known: Cookie[], address?: string): string[] | null {
     if (address) {
       const { origin, pathname } = new URL(address);

@@ -44,9 +44,9 @@ export class SyncEngine {
   readonly deviceId: string;
   readonly #socket: ServiceSocket;
   readonly #onKeyNotCanonical: () => void;
-  /** Envelopes that are not looked at now. */
+  /** Ids of envelopes that were opened, or that cannot be opened for now. */
   readonly #done = new Set<string>();
-  /** Those whose content is here. */
+  /** Ids of envelopes whose content has been taken. */
   readonly #taken = new Set<string>();
   #key: SyncKey | null = null;
   #takes: ((envelope: DockEnvelope) => void | Promise<void>) | null = null;
@@ -141,7 +141,7 @@ export class SyncEngine {
     return this.#openDock(sessionId, docs);
   }
 
-  /** The same, now and after each change there. */
+  /** Tells a device's apps and tabs now, and after each change on that device. */
   watchSession(sessionId: string, listener: (dock: DeviceDock) => void): () => void {
     let newest = 0;
     const known: KnownDocs = new Map();

@@ -37,7 +37,7 @@ export class Escrow {
       const blob = isOurs ? own : theirs;
       if (blob || copy) this.#keep({ storage, blob });
     } catch (error) {
-      ulog('sync', 'the recovery key was not compared', { reason: (error as Error).message }, 'warn'); // the next connection does it
+      ulog('sync', 'the recovery key was not compared', { reason: (error as Error).message }, 'warn'); // the next connection compares the keys
     }
   }
 

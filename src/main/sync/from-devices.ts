@@ -16,7 +16,7 @@ export function takeEnvelope(shell: Shell, identity: Identity, { envelopeId, kin
   const scope = dockScope(shell, identity.id);
   // Among the ordinary tabs: the page in use stays where it is. The same envelope may come twice.
   withOpenedTab(scope, url, { id: `t-${envelopeId}`, title });
-  scope.store?.flush(); // from here on nobody else has it
+  scope.store?.flush(); // from here on nobody else has what was sent
 }
 
 /** Another device's files and inner pages are not here. */

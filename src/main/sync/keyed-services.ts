@@ -23,9 +23,9 @@ export type KeyHeld = {
    * has stored for this account: another name than before means that it began empty.
    */
   onReady(listener: (storage: string) => void): void;
-  /** It turns out that the service no longer has all that it confirmed. It counts as another storage from now on. */
+  /** The service no longer has all that it confirmed. From now on its storage counts as another one. */
   hasLost(): void;
-  /** Whether it can be written to now. */
+  /** Whether the service's storage can be written to now. */
   readonly isReady: boolean;
   readonly ends: DisposableStack;
 };

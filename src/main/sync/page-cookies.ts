@@ -134,7 +134,7 @@ function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Fol
     if (servesOnce(wanted)) return;
     lastAgain = Date.now();
     if (page.url === wanted) page.reload();
-    else await page.load(wanted).catch(() => {}); // it had been sent to a sign-in page
+    else await page.load(wanted).catch(() => {}); // the page had been sent to a sign-in page
   };
   const go = async ({ url, sendsForm }: EarlyVisit) => {
     const mine = ++visit;
@@ -173,7 +173,7 @@ async function keepOnly(folder: string, keyId: string): Promise<void> {
     if (name !== keyId) await promises.rm(join(folder, name), { recursive: true, force: true }).catch(() => {});
 }
 
-/** They hold sign-ins, so they open with the account's key alone. */
+/** Files that hold sign-ins, so they open with the account's key alone. */
 function sealedFiles(folder: string, msk: Uint8Array) {
   const place = (name: string) => `quib-sync:own-cookies:${name}`;
   return {

@@ -25,7 +25,7 @@ export class PasskeySync {
   readonly #service: Service;
   readonly #file: string;
   #sent: Sent;
-  /** Null before the service has said what it has. */
+  /** The passkeys that the service has; null before it has said so. */
   #there: PasskeyDoc[] | null = null;
   #storage = '';
   #isWorking = false;
@@ -39,7 +39,7 @@ export class PasskeySync {
     this.#sent = readJson(file, readSent) ?? { storage: '', ids: [] };
   }
 
-  /** Each time that the service can be written to. */
+  /** The service can be written to, for the first time or again. */
   ready(storage: string): void {
     this.#storage = storage;
     void this.push();

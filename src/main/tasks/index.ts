@@ -53,7 +53,7 @@ const managers = perShell(
       },
       onTaskPerf: ({ id: _id, kind: _kind, label: _label, ...load }) => tellOfTask(shell, load),
       onTaskError(report) {
-        if (!shell.state.shellLayoutQuitting) void reportTaskError(report); // else it had to end with us
+        if (!shell.state.shellLayoutQuitting) void reportTaskError(report); // while the browser quits, every task ends by our hand
       },
     }),
 );
@@ -82,7 +82,7 @@ export const tasks: Capability = {
   start(shell) {
     trayWindows.of(shell).backgroundTasks = () => openBackgroundTasks(shell);
   },
-  /** Those of the service's own apps were given the user's sign-in, and must not go on in the name of who has left. */
+  /** Tasks of the service's own apps were given the user's sign-in, and must not go on in the name of who has left. */
   identityOpened(identity, shell) {
     if (identity.kind !== 'default') return;
     ownSignIns.of(shell, identity).on('changed', (token) => {
@@ -126,7 +126,7 @@ const callerOf = (shell: Shell, { id, origin, gone }: AskingTask, emit: Emit): T
   tell: (event, data) => void emit(event, data),
 });
 
-/** It starts where its project lies, and the folder decides as whom. Without a project it has the app's own folder. */
+/** The task starts where its project lies, and the folder decides under which account. Without a project it has the app's own folder. */
 async function spawn(shell: Shell, record: TaskRecord): Promise<TaskChild> {
   const { origin } = record;
   gateOf(shell).checkProcess(origin, RIGHT);

@@ -36,7 +36,7 @@ const STDERR_TAIL_CHARACTERS = 16_384;
 const PARAMS_CHARACTERS = 60_000;
 /** So much of one who did not say who it is. */
 const STRANGERS_BYTES = 1_000_000;
-/** What it wrote last comes after its end. */
+/** How long to wait for what the task wrote last, which comes after its end. */
 const LAST_WORDS_MS = 300;
 /** A greedy task ends with an error of its own and takes nobody along. What it starts, such as a large build, may use more than it. */
 const HEAP_MEGABYTES = 2048;

@@ -33,7 +33,7 @@ const params = readParams(env.QUIB_TASK_PARAMS);
 const handlers = new Map<string, Handler>();
 const asked = new Map<string, { resolve(result: unknown): void; reject(error: Error): void }>();
 const subscribers = new Map<string, Set<Hear>>();
-/** What was called before the script was there. */
+/** Calls that came before the script was there. */
 let held: Extract<ToTask, { t: 'call' }>[] | null = [];
 let lastId = 0;
 
@@ -190,7 +190,7 @@ function fail(error: unknown): void {
   console.error(stack ?? message);
   const leave = () => process.exit(1);
   void send({ t: 'event', event: 'error', data: { message } }).then(leave, leave);
-  setTimeout(leave, 1000); // nobody takes it
+  setTimeout(leave, 1000); // nobody takes the message
 }
 
 /** Most of what a task costs is often done by programs that it has started. */

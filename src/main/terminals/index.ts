@@ -104,7 +104,7 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
     if (/^https?:$/.test(URL.parse(url)?.protocol ?? '')) shell.platform.system.openHere?.(url);
   });
 
-  // It starts when there is something to write on, of the right size.
+  // The program starts once the window is drawn, so that it knows how much fits in there.
   await ready.promise;
   if (!size) return session;
   const program = await start(session, options, size, caller, shell).catch(
@@ -120,7 +120,7 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
     end(program.code);
   } else {
     session.program = program;
-    program.resize(size); // it may have changed meanwhile
+    program.resize(size); // the size may have changed meanwhile
     void program.exited.then(end);
     if (window.window.destroyed) void program.hangUp();
   }

@@ -14,7 +14,7 @@ export type ProgramOptions = {
   cwd: string;
   env: Readonly<Record<string, string>>;
   size: TerminalSize;
-  /** It runs under another account: these start and end it. */
+  /** For a program that runs under another account: how to start and end it. */
   confined?: ConfinedProgram | null;
   hear(text: string): void;
 };

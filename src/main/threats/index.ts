@@ -144,7 +144,7 @@ class ThreatGuard {
     this.assess = threatAssessor(rules);
     const before = this.#unfilter;
     this.#unfilter = this.#shell.platform.sessions.filterRequests('known-threats', [rules]);
-    before(); // only now, so that there is no moment without
+    before(); // the old rules go only now, so that there is no moment without any
   }
 }
 

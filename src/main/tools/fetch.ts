@@ -27,7 +27,7 @@ export async function fetchTool(
   };
   try {
     await ensureTools(binariesRoot(), [name], { manifest: shell.settings.toolManifest, onProgress });
-    tellAll({ name, phase: 'done', pct: 100 }); // there may have been nothing to do
+    tellAll({ name, phase: 'done', pct: 100 }); // there may have been nothing to fetch
   } catch (error) {
     onProgress({ name, phase: 'failed', pct: 0, detail: (error as Error).message });
     throw error;

@@ -59,7 +59,7 @@ export async function ensureTools(
 /** Why the last try to fetch each of them failed. */
 const failures = new Map<string, string>();
 
-/** Those that have to be fetched before these programs can be run. */
+/** The tools that have to be fetched before these programs can be run. */
 export const toolsFor = (programs: readonly string[]): string[] => [
   ...new Set(programs.map(toolOf).filter((name) => BUNDLED_TOOLS.some((tool) => tool.name === name))),
 ];
@@ -145,7 +145,7 @@ async function ensure(
   const has = installed(root, name);
   const isThere = findTool(root, name) !== null;
   const descriptor = await resolveDescriptor(manifest, name).catch((error) => {
-    if (isUsable(root, name)) return null; // as it is
+    if (isUsable(root, name)) return null; // without a list the installed version stays as it is
     throw error;
   });
   if (!descriptor) {

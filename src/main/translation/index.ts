@@ -54,7 +54,7 @@ export const translation: Capability = {
     },
   },
   guestAttached(context, guest) {
-    guest.on('finished-load', () => void translateByRule(context, guest).catch(() => {})); // it left meanwhile
+    guest.on('finished-load', () => void translateByRule(context, guest).catch(() => {})); // the page left meanwhile
   },
 };
 

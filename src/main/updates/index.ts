@@ -20,7 +20,7 @@ import { compareVersions } from './version.ts';
 
 export { RESTART, RESTART_HIDDEN } from './installation.ts';
 
-/** By then the program has shown that it works. */
+/** After so long the program has shown that it works. */
 const JUDGE_AFTER_MS = 4000;
 
 const updaters = perShell<Updater | null>(() => null);

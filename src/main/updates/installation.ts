@@ -108,7 +108,7 @@ function isUsed(folder: string): boolean {
     try {
       return /^\d+$/.test(pid) && readlinkSync(`/proc/${pid}/exe`).startsWith(`${folder}/`);
     } catch {
-      return false; // it ended, or is somebody else's
+      return false; // the process has ended, or is somebody else's
     }
   });
 }

@@ -9,7 +9,7 @@ export type UpdateTrigger = 'idle-auto' | 'user-restart';
 export type UpdateSentinel = {
   fromVersion: string;
   targetVersion: string;
-  /** 0 when it is not known. */
+  /** When the update was installed; 0 when that is not known. */
   at: number;
   trigger: UpdateTrigger;
   /** The log of the run before, and how long it was then. */

@@ -10,7 +10,7 @@ import type { UpdateTrigger } from './outcome.ts';
 import type { Release } from './releases.ts';
 
 export type UpdateClient = {
-  /** Where it looks. */
+  /** The address at which newer versions are looked for. */
   readonly address: string;
   newest(): Promise<Release | null>;
   /** Afterwards the version can be used. */
@@ -45,7 +45,7 @@ const UPDATE_IDLE_MS = 30 * 60 * 1000;
 /** After a failure that the same download would meet again. */
 const PAUSE_MS = 6 * 60 * 60 * 1000;
 const PROGRESS_MS = 250;
-/** So that the user reads what happens. */
+/** The notice stands so long before the restart, so that the user reads what happens. */
 const USER_HANDOVER_MS = 900;
 const IDLE_HANDOVER_MS = 150;
 

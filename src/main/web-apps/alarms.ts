@@ -6,7 +6,7 @@ export type Alarm = {
   fireAtMs: number;
   title?: string;
   body?: string;
-  /** Whose it is. */
+  /** The site of the app that has set the alarm. */
   origin: string;
 };
 export type AlarmParts = { file: string; fire(alarm: Alarm): void; now?: () => number };

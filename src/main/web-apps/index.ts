@@ -14,9 +14,9 @@ import { noticeTopics, pressed } from './notice-presses.ts';
 import { windowCalls, windowOf } from './window-calls.ts';
 
 const POSITION_MS = 10_000;
-/** Those that were missed can wait until the start is over. */
+/** Alarms that were missed can wait until the start is over. */
 const ALARMS_MS = 2000;
-/** Nobody knows it better than to a town. */
+/** How exact a position is that comes from the network: a town. */
 const ACCURACY_METRES = 50_000;
 
 const nothing = () => {};
@@ -128,7 +128,7 @@ export const webApps: Capability = {
     const timer = setTimeout(() => alarms.of(shell), ALARMS_MS).unref();
     return () => clearTimeout(timer);
   },
-  /** They speak to whoever comes next of what the last one has planned. */
+  /** Alarms would tell whoever comes next what the last user has planned. */
   accountDeleted({ localId }, shell) {
     if (localId === DEFAULT_LOCAL_ID) alarms.of(shell).clear();
   },

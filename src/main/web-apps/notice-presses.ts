@@ -6,7 +6,7 @@ import { APP_EVENT, type AppTopics, bringToFront, perShell, type Shell } from '.
 import { windowOf } from './window-calls.ts';
 
 const EVENT = 'push.notificationClick';
-/** A new page listens when it has loaded. */
+/** How long a press waits for a new page, which listens only once it has loaded. */
 const LOADING_MS = 60_000;
 
 /** For the next page of a site. */
@@ -22,7 +22,7 @@ export function pressed(shell: Shell, caller: Caller, press: NoticePress): void 
   }
   const page = showSite(shell, identity, origin, URL.parse(press.data.url, origin)?.href);
   if (page) return page.sendToOrigin(origin, APP_EVENT, { event: EVENT, data: press });
-  if (press.action === undefined) return; // it is led to the address as it is
+  if (press.action === undefined) return; // a new page opens at the notice's address, and needs to hear nothing
   const site = siteOf(caller);
   waiting.of(shell).set(site, press);
   setTimeout(() => {

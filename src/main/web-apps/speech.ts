@@ -52,7 +52,7 @@ export class Speech {
       env: this.#env,
       stdio: ['pipe', 'ignore', 'ignore'],
     });
-    if (child.pid === null) return this.#say(others, isTold); // it is not installed
+    if (child.pid === null) return this.#say(others, isTold); // the program is not installed
     child.stdin?.end(input);
     const mine = { child, speaker };
     this.#current = mine;
@@ -65,7 +65,7 @@ export class Speech {
     });
   }
 
-  /** It cannot go on from there: who resumes hears nothing. */
+  /** The program cannot go on from where it stopped: whoever resumes hears nothing. */
   pause(): void {
     if (this.#silence()) this.#tell('paused');
   }

@@ -2,7 +2,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ShellWindowContext } from '../shell/index.ts';
 
-/** Who wants to wait is asked again after that. */
+/** Whoever wants to wait is asked again after so long. */
 const PATIENCE_MS = 30_000;
 
 export function offerWayOut({ shell, win }: ShellWindowContext): void {
@@ -10,7 +10,7 @@ export function offerWayOut({ shell, win }: ShellWindowContext): void {
   const { contents } = win;
   contents.on('unresponsive', () => {
     asking = new AbortController();
-    void askUntil(asking.signal).catch(() => {}); // it answers again, or has closed
+    void askUntil(asking.signal).catch(() => {}); // the window answers again, or has closed
   });
   for (const event of ['responsive', 'destroyed'] as const) contents.on(event, () => asking?.abort());
 

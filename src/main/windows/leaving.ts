@@ -40,7 +40,7 @@ export const lastLooks = perShell(() => new Set<(window: Window) => Promise<unkn
 /** And what the chrome page stores a moment late: addresses and titles, how the window looks, the newest visits. */
 export async function savePages(shell: Shell, window: Window): Promise<void> {
   const { contents } = window;
-  if (!contents.url || contents.loading) return; // it has nothing yet
+  if (!contents.url || contents.loading) return; // the page has no document yet
   const looks = [...lastLooks.of(shell)].map((look) => look(window));
   await Promise.race([Promise.allSettled([contents.run('quibSaveNow()'), ...looks]), delay(SAVING_MS)]);
 }

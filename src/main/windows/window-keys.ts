@@ -26,5 +26,5 @@ function run(context: ShellWindowContext, page: Contents, { key, control, shift,
   else if (name === 'ctrl+n') openNewWindow(context);
   else if (name === 'ctrl+shift+n') openPrivateWindow(context);
   else if (name === 'ctrl+shift+w') void closeWindow(shell, win);
-  else if (DEVELOPER_KEYS.has(name) && page.kind !== 'chrome') void page.openDevTools().catch(() => {}); // it went away
+  else if (DEVELOPER_KEYS.has(name) && page.kind !== 'chrome') void page.openDevTools().catch(() => {}); // the page went away
 }

@@ -6,7 +6,7 @@ import type { Rect } from '../window.ts';
 import type { Page } from './page.ts';
 import type { Target } from './page-link.ts';
 
-/** The page from which a window opens, and the place in it that was pressed. */
+/** The page that opens a window, and where on the screen that is to stand. */
 export type Opener = { page: Page; place: Rect };
 
 /** The engine's thin edge on both sides, which it does not count. */
