@@ -66,7 +66,7 @@ function SidebarWidthVar() {
   return null;
 }
 
-/** Gives way to the frame once that is true. */
+/** The frame's last picture stands here until the frame itself is right. */
 function FirstPicture() {
   const isSignedOut = useStore(({ ui }) => ui.account?.loggedIn === false);
   const [isFilled, setFilled] = useState(false);

@@ -25,7 +25,7 @@ function useList<Answer>(read: () => Promise<Answer | null> | undefined): [Answe
 }
 
 const readAccounts = () => host.ask('accounts-list');
-/** Its data lies with that of the whole browser. */
+/** The first account, whose data lies with that of the whole browser. */
 const DEFAULT_ACCOUNT = 'default';
 const DECLINED = 'Cancelled.';
 

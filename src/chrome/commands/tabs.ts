@@ -57,7 +57,7 @@ async function reopenClosedTab({ getState, dispatch }: CommandContext, id?: stri
   const entry = newest ? browsingHistory().takeRecentlyClosed(newest) : null;
   if (!entry) return say('reopen', 'No closed tab to bring back');
   const { tabId, index } = placeOfClosed(entry.id);
-  const saved = state.tabs.find((tab) => tab.id === tabId && isPutAway(tab)); // it is in its place, asleep
+  const saved = state.tabs.find((tab) => tab.id === tabId && isPutAway(tab)); // the saved page is in its place, asleep
   const group = state.groups.some((known) => known.id === entry.group) ? entry.group : null;
   const next = saved ? selectTab(dockOf(state), tabId) : addTab(dockOf(state), entry.url, { group });
   const tab = saved ?? next.tabs.at(-1)!;

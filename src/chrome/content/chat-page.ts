@@ -8,7 +8,7 @@ export type ChatEars = {
   /** A document of the chat has come, which knows nothing yet but how it is to look; or it has gone. */
   here(isHere: boolean): void;
   said(channel: FromChat, payload: unknown): void;
-  /** It cannot be reached, or has crashed. */
+  /** The chat's page cannot be reached, or has crashed. */
   failed?(): void;
   /** The page shows another document; `isChat` is false when that is somebody else's. */
   went?(isChat: boolean): void;
@@ -44,7 +44,7 @@ export class ChatPage {
       const status = "performance.getEntriesByType('navigation')[0]?.responseStatus";
       this.view.run(status).then(
         (code) => Number(code) >= 400 && ears.failed?.(),
-        () => {}, // it has gone meanwhile
+        () => {}, // the page has gone meanwhile
       );
     });
     place.append(this.view.element);
@@ -53,7 +53,7 @@ export class ChatPage {
     this.#ends.signal.addEventListener('abort', () => look.disconnect());
   }
 
-  /** False when it has not arrived. */
+  /** Says something to the chat's page. Answers false when that has not arrived. */
   async say(channel: ToChat, payload: unknown): Promise<boolean> {
     return (await ask('chat-tell', { webContentsId: this.view.id, channel, payload })) === true;
   }
@@ -65,7 +65,7 @@ export class ChatPage {
     this.#ears.here(this.#isHere);
   }
 
-  /** From wherever it has gone. */
+  /** Leads the page back to the chat, from wherever it has gone. */
   startAgain(): void {
     this.view.load(settings().chatUrl);
   }

@@ -37,7 +37,7 @@ export class ClosedPages<Held extends { page: TabPage }> {
     return this.#held.has(tabId);
   }
 
-  /** Its tab is there again. */
+  /** Hands over the page of a tab that is there again. */
   take(tabId: string): Held | undefined {
     const held = this.#held.get(tabId);
     this.#held.delete(tabId);

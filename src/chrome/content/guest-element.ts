@@ -135,7 +135,7 @@ class ControlledGuest implements GuestView {
   readonly #listeners = new Map<string, Set<Listener>>();
   readonly #answers = new Map<number, PromiseWithResolvers<unknown>>();
   #lastRun = 0;
-  /** Those of which one of two has told so far: the element, and the main process, which knows whether the page itself asks. */
+  /** Questions of which so far only one has told: the element, or the main process, which knows whether the page itself asks. */
   #questions: { text: string; from: 'shown' | 'told'; isOwn: PromiseWithResolvers<boolean> }[] = [];
   /** What happened before anybody listened. */
   #unheard: Parameters<ControlledGuest['news']>[] | null = [];
@@ -269,7 +269,7 @@ class ControlledGuest implements GuestView {
     if (event === 'fullscreen' && this.#wantsEscape) keepEscape(payload === true);
     // Chromium 156 forgets this document when Escape ends a page's full screen in a window whose size stays the same.
     if (event === 'fullscreen' && !payload && document.fullscreenElement === this.element)
-      void document.exitFullscreen().catch(() => {}); // it is leaving already
+      void document.exitFullscreen().catch(() => {}); // the document is leaving full screen already
     for (const listener of [...(this.#listeners.get(event) ?? [])]) listener(...(payload === null ? [] : [payload]));
   }
 
@@ -356,13 +356,13 @@ class ControlledGuest implements GuestView {
     if (await Promise.race([this.run('true').catch(() => true), delay(HALT_MS)])) return;
     this.#ask(['halt', this.token]);
     await delay(HALT_MS);
-    endQuestion(); // and with it the script that has put it
+    endQuestion(); // the script that asked the question has been halted
     await delay(HALT_MS);
   }
 
   dispose(): void {
     if (!guests.has(this.token)) return;
-    this.element.dispatchEvent(new Event('guest-closed')); // ends the windows that it has opened
+    this.element.dispatchEvent(new Event('guest-closed')); // ends the popups that the page has opened
     this.#ask(['closed', this.token]);
     guests.delete(this.token);
     this.#size.disconnect();

@@ -19,7 +19,7 @@ export type GuestViewEvents = {
   'dom-ready': [];
   title: [string];
   favicons: [string[]];
-  /** Comes before "stop-loading", without a "navigate" for it. */
+  /** Comes before "stop-loading"; the failed address has no "navigate". */
   'load-failed': [{ code: number; url: string; mainFrame: boolean }];
   'stop-loading': [];
   /** Once for one crash. */
@@ -28,7 +28,7 @@ export type GuestViewEvents = {
   /** Until the print dialog closes the page does not answer. */
   printing: [boolean];
   focus: [];
-  /** Whether what was looked for is there. */
+  /** Whether the page has the words that were searched for. */
   found: [boolean];
   /** The main process or the page itself wants it closed, which is up to whoever holds the element. */
   'close-wish': [];

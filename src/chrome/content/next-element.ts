@@ -6,7 +6,7 @@ import { bootRecord } from '../state/boot-record.ts';
 const REST_MS = 150;
 
 declare global {
-  /** They judge the requests of pages, from the first one on (request-filter.ts). */
+  /** Filters that judge the requests of pages, from the first one on (request-filter.ts). */
   var quibFilters: Map<number, { take(element: HTMLElement): void }> | undefined;
 }
 

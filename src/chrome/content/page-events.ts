@@ -16,7 +16,7 @@ import { watchPage } from './watch-page.ts';
 
 const KNOWS_NO_HTTPS = -107;
 const ABORTED = -3;
-/** The page stays as it was. */
+/** The engine's number for a load that a filter has refused. The page stays as it was. */
 const REFUSED = -20;
 
 type Host = {
@@ -54,7 +54,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     history.recordTabNavigation(tabId, pastOf(url, view.stacks));
     if (inPage) watch.moved();
     if (remembered && !inPage) page.pendingRestore = history.tabPlace(tabId, url);
-    const isNew = !inPage && url !== here?.url; // and has yet to say what it is called
+    const isNew = !inPage && url !== here?.url; // a new page has yet to say what it is called
     history.recordNavigation({ url, title: isNew ? undefined : here?.title });
     // The address to wake at has served; kept any longer it would bring the tab back to an old page.
     patch({

@@ -23,7 +23,7 @@ export function freePointer(element: HTMLElement): void {
   if (document.pointerLockElement === element) document.exitPointerLock();
 }
 
-/** For the page that fills the screen. */
+/** Leaves Escape to the page that fills the screen, or takes it back. */
 export function keepEscape(isWanted: boolean): void {
   const { keyboard } = navigator as unknown as { keyboard: { lock(keys: string[]): Promise<void>; unlock(): void } };
   if (isWanted)

@@ -9,7 +9,7 @@ export function popupHead(popup: GuestView, wanted: string): HTMLElement {
   let isComing = /^https?:/.test(wanted);
   const show = () => {
     const { url } = popup;
-    const site = url.replace(/^blob:/, ''); // made by a page of it
+    const site = url.replace(/^blob:/, ''); // a "blob:" address was made by a page of the site that it names
     const name = siteName(site);
     head.title = url;
     head.dataset.safe = String(!isUnsafe(site));

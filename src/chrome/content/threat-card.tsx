@@ -26,7 +26,7 @@ export function ThreatCard({ tabId, threat, style }: { tabId: string; threat: Th
         if (focused === document.body || page?.contains(focused)) back.current?.focus();
       });
     card?.addEventListener('focusout', keep);
-    const popups = new MutationObserver(keep); // one that had the keyboard goes with it
+    const popups = new MutationObserver(keep); // a popup that had the keyboard takes it along when it goes
     if (page) popups.observe(page, { childList: true });
     return () => {
       popups.disconnect();

@@ -19,7 +19,7 @@ export function GroupDialog() {
   const group = useStore((state) =>
     request?.mode === 'edit' ? state.groups.find(({ id }) => id === request.groupId) : undefined,
   );
-  if (!request || (request.mode === 'edit' && !group)) return null; // another window may have deleted it
+  if (!request || (request.mode === 'edit' && !group)) return null; // another window may have deleted the group
   return <GroupForm key={JSON.stringify(request)} group={group} filed={request.mode === 'new' ? request : null} />;
 }
 

@@ -287,7 +287,7 @@ type ReviewProps = {
   note: string;
   button: string;
   disabled: boolean;
-  /** Takes it over, and says what that was. */
+  /** Takes over what was chosen, and answers what that was. */
   onConfirm(): ImportNotice;
 };
 

@@ -125,7 +125,7 @@ function OfferCard({ sources, onPick, onDismiss }: Omit<OfferProps, 'begun'> & {
   const besideSidebar = useStore(
     (state) => !isSidebarFloating(state) && state.config.mode !== 'top' && state.config.side === 'right',
   );
-  // Notices stand in the same corner, above it.
+  // Notices stand in the same corner, above the card.
   useEffect(() => {
     const { style } = document.documentElement;
     const observer = new ResizeObserver(() => style.setProperty('--offer-h', `${card.current!.offsetHeight + GAP}px`));

@@ -6,7 +6,7 @@ import type { ComponentType } from 'react';
 import type { DialogAbout } from '../state/types.ts';
 import { later } from '../ui/later.tsx';
 
-/** Drawn while it is open. */
+/** `Content` is drawn while the dialog is open. */
 export type DialogRecord = { Content: ComponentType };
 
 /** Later ones lie over earlier ones. */

@@ -21,7 +21,7 @@ const LABELS: Record<string, string> = {
   popups: 'Popups and new windows',
   'automatic-downloads': 'Automatic downloads',
 };
-/** As much as there is room for. */
+/** Longer names of sites are cut: there is no room for more. */
 const LONGEST_NAME = 32;
 const STATES: Record<SitePermState, string> = { allow: 'Allow', ask: 'Ask', block: 'Block' };
 

@@ -72,7 +72,7 @@ function useOpenChat(isOpen: boolean, activeId: string | null): void {
     if (wasOpen.current && !isOpen) {
       leaveChat();
       remember(null);
-      dispatch({ ui: { chatShare: null } }); // nobody expects it at the next opening
+      dispatch({ ui: { chatShare: null } }); // nobody expects the draft at the next opening
     }
     wasOpen.current = isOpen;
   }, [isOpen, activeId, dispatch, getState]);

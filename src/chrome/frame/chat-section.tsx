@@ -67,7 +67,7 @@ export function ChatSection() {
   );
 }
 
-/** How many messages wait, whoever of them is listed. */
+/** How many messages wait in all conversations, also in those that are not listed. */
 export const useChatBadge = (): number => useStore(({ apps }) => apps.find(({ id }) => id === CHAT_APP_ID)?.badge ?? 0);
 
 function ChatGlyph() {

@@ -7,7 +7,7 @@ export type ActionViewModel = {
   title: string;
   badgeText: string;
   badgeColor: string;
-  /** Within the extension; null where it has none. */
+  /** The path of the icon within the extension; null where it has none. */
   iconPath: string | null;
   popupUrl: string | null;
 };

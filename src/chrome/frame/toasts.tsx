@@ -26,7 +26,7 @@ export function ToastLayer() {
   const toasts = useStore((state) => state.toasts);
   const isListed = useStore(({ ui, privateWindow }) => ui.panel?.kind === 'downloads' && !privateWindow);
   const shown = useMemo(
-    () => (isListed ? dismissToast(toasts, DOWNLOADS_TOAST_ID) : toasts), // it would cover what the panel says
+    () => (isListed ? dismissToast(toasts, DOWNLOADS_TOAST_ID) : toasts), // the notice would cover what the panel says
     [toasts, isListed],
   );
   const rows = useListTransition(shown);
@@ -48,7 +48,7 @@ function ToastCard({ item: toast, cls }: TransitionRow<Toast>) {
       host.desktop?.bridge.installUpdate().catch(() => {});
     else if (!runLocalToastAction(toast.id, actionId)) {
       host.desktop?.tell('toast-action', { id: toast.id, actionId });
-      // It goes from the window where it was answered, whoever sent it there. A file can be opened and then shown.
+      // An answered notice goes, whoever sent it. That of downloads stays: a file can be opened and then shown.
       if (!downloads.some(({ actions = [] }) => actions.some(({ id }) => id === actionId)))
         dispatch(({ toasts }) => ({ toasts: dismissToast(toasts, toast.id) }));
     }

@@ -94,7 +94,7 @@ function ChatPanelContent() {
 
   useEffect(() => {
     if (isDrawn || isAway || failed) return;
-    // It may still come, and what stands there already may be for the user to read.
+    // The chat may still come, and what its page shows already may be for the user to read.
     const timer = setTimeout(() => (isHere ? setLate(true) : setFailed(true)), PATIENCE_MS);
     return () => clearTimeout(timer);
   }, [isHere, isDrawn, isAway, failed]);

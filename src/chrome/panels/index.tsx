@@ -24,7 +24,7 @@ export type PanelRecord = {
   Content: ComponentType;
   /** Closed again at the next start. */
   isBrief?: true;
-  /** Opens and closes it. */
+  /** The command that opens and closes the panel. */
   command?: Pick<Command, 'name' | 'menu'> & { label?: string; keywords?: string };
 };
 

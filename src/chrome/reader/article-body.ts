@@ -17,7 +17,7 @@ export function articleBody(content: string): DocumentFragment {
   return body;
 }
 
-/** Those in sight first. Without their picture they go, but for what they say. */
+/** Fetches the article's pictures, those in sight first. One that does not come leaves only its description. */
 export function fillPictures(body: HTMLElement, load: (url: string) => Promise<string | null>): () => void {
   const seen = new IntersectionObserver(
     (entries) => {

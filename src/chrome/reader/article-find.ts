@@ -14,7 +14,7 @@ export class ArticleFind {
     this.#view = view;
   }
 
-  /** False when it is not there. */
+  /** Goes to the next or last place with the text. False when there is none. */
   find(text: string, { forward, findNext }: FindOptions): boolean {
     if (findNext && this.#ranges.length > 0) this.#at += forward ? 1 : -1;
     else {

@@ -69,7 +69,7 @@ export class Narration {
         at += segment.length;
       }
       if (turn === this.#turn) this.#position = null;
-    } catch {} // it stops where it was, and Listen tries again
+    } catch {} // the voice stops where it was, and Listen tries again
     if (turn === this.#turn) this.#set({ isListening: false });
   }
 

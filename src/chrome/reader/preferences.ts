@@ -28,7 +28,7 @@ export function loadPref<Of extends Key>(key: Of): Value<Of> {
 export function savePref<Of extends Key>(key: Of, value: Value<Of>): void {
   try {
     pageStorage().setItem(key, JSON.stringify(value));
-  } catch {} // without room it holds for this window
+  } catch {} // without room the choice holds for this window
 }
 
 export function usePref<Of extends Key>(key: Of): [Value<Of>, (value: Value<Of>) => void] {

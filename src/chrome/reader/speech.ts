@@ -103,7 +103,7 @@ export class Speech {
   #receive(data: string | ArrayBuffer): void {
     const piece = this.#piece;
     if (typeof data !== 'string') {
-      if (!piece || new DataView(data).getUint32(0, true) !== piece.id) return; // of a text that was stopped
+      if (!piece || new DataView(data).getUint32(0, true) !== piece.id) return; // the sound belongs to a text that was stopped
       const samples = Float32Array.from(new Int16Array(data, 4), (sample) => sample / 32768);
       piece.length += samples.length;
       void this.#player?.then(({ port }) => piece === this.#piece && port.postMessage({ type: 'chunk', samples }));

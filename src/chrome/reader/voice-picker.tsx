@@ -136,6 +136,6 @@ function usePreview(): (url: string) => void {
       sound.onended = stop.current;
       sound.start();
     };
-    play().catch(stop.current); // it is only a sample
+    play().catch(stop.current); // a sample that does not play is no loss
   };
 }

@@ -29,7 +29,7 @@ export function loadVoicePref(): string {
 export function saveVoicePref(id: string): void {
   try {
     pageStorage().setItem(VOICE_PREF, id);
-  } catch {} // without room it holds for this window
+  } catch {} // without room the choice holds for this window
 }
 
 export const voiceTrait = ({ gender, style, accent, age, description = '' }: NarratorVoice): string =>

@@ -123,7 +123,7 @@ export function removeTab<S extends DockSlice>(slice: S, tabId: string): S {
   return wasShown ? showNext({ ...slice, tabs, apps }, closed, index) : { ...slice, tabs, apps };
 }
 
-/** Closing a page opens no saved one that sleeps. */
+/** Chooses what is shown after a tab has closed: no saved page that sleeps. */
 function showNext<S extends DockSlice>(slice: S, closed: ChromeTab, index: number): S {
   const shows = (tab: ChromeTab) => !(isSaved(tab) && tab.hibernated);
   const [before, after] = [slice.tabs.slice(0, index).filter(shows), slice.tabs.slice(index).filter(shows)];

@@ -136,7 +136,7 @@ function hash(text: string): string {
   return (value >>> 0).toString(36);
 }
 
-/** Every folder before those in it. */
+/** All folders, each before those that lie in it. */
 export function folderView({ folders }: Pick<BookmarkStoreData, 'folders'>): BookmarkFolderView[] {
   const siblings = Map.groupBy(folders, ({ parentId }) => parentId);
   const walk = (parentId: string | null, above: string, depth: number): BookmarkFolderView[] =>

@@ -141,7 +141,7 @@ export class BookmarkStore {
     return folder ? this.updateFolder(id, { title: folder.title, parentId }) : null;
   }
 
-  /** What is in it moves up. */
+  /** Removes a folder. What lies in it moves up. */
   removeFolder(
     id: string,
   ): { removed: true; movedBookmarks: number; promotedFolders: number; destinationId: string | null } | null {

@@ -156,7 +156,7 @@ export function ackChatAction(id: number): void {
     change({ actions: actions.map((action) => (action.id === id ? { ...action, handed: true } : action)) });
 }
 
-/** It must not be carried out later, so the page that may still be at it goes too. */
+/** Nobody answered. The action must not be carried out later, so the page that may still be at it goes too. */
 function giveUpChatAction(id: number): void {
   const { actions, attempt } = chatCompanionSnapshot();
   change({ actions: actions.filter((action) => action.id !== id), attempt: attempt + 1 });
@@ -174,7 +174,7 @@ export function reportChatActionResult(raw: unknown): void {
   showResult({ type: done.type, conversationId: id, ok: ok === true, ...(problem && { error: problem }) });
 }
 
-/** A removal has a dialog that waits for it. */
+/** Says what came of an action. That of a removal is told by the dialog that waits for it. */
 function showResult(actionResult: ChatActionResult): void {
   const { type, ok, error } = actionResult;
   change({ actionResult });
@@ -246,7 +246,7 @@ type Window = Pick<CommandContext, 'dispatch' | 'getState'>;
 let wantsKeyboard = false;
 /** The user has asked for the chat and waits for it. */
 export const isChatWanted = (): boolean => wantsKeyboard;
-/** The same, to write there. True once. */
+/** Whether the user wanted the conversation in order to write there. True once. */
 export function takeChatKeyboard(): boolean {
   const wanted = wantsKeyboard;
   wantsKeyboard = false;

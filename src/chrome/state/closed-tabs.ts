@@ -12,7 +12,7 @@ export type ClosedUndo = {
   /** What went with the tabs, and where they stood: that may be gone as well by the time they come back. */
   apps: Removed<DockApp>[];
   groups: Removed<TabGroup>[];
-  /** The tab that came because none was left. */
+  /** The tab that was opened because none was left. */
   seed: ChromeTab | null;
 };
 
@@ -62,7 +62,7 @@ function missing<T extends { id: string }>(all: T[], kept: T[], also = new Set<s
   return all.map((value, index) => ({ value, index })).filter(({ value: { id } }) => also.has(id) || !ids.has(id));
 }
 
-/** Those that lose their page by it. */
+/** Ids of the tabs that lose their page by the change. */
 export function tabsThatSleep({ tabs }: Pick<ChromeState, 'tabs'>, next: ChromeTab[] | undefined): string[] {
   if (!next || next === tabs) return [];
   const awake = new Set(tabs.filter(({ hibernated }) => !hibernated).map(({ id }) => id));

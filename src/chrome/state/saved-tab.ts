@@ -9,7 +9,7 @@ export const FAVORITES_GROUP_ID = 'g-favorites';
 /** In a group that has gone, or among the loose tabs, it is a tab like others. */
 export const isSaved = ({ group, savedUrl }: ChromeTab): boolean => group !== null && Boolean(savedUrl);
 
-/** Closing it would change nothing. */
+/** A saved page that is not open: closing it would change nothing. */
 export const isPutAway = (tab: ChromeTab): boolean => isSaved(tab) && tab.hibernated && tab.url === tab.savedUrl;
 
 export const savedHere = (tab: ChromeTab): ChromeTab => ({ ...tab, savedUrl: tab.url, savedTitle: tab.title });

@@ -8,7 +8,7 @@ import { bootRecord } from './boot-record.ts';
 export interface PageStorage {
   /** Differs from identity to identity, for whatever else an identity's windows share. */
   readonly name: string;
-  /** Whether it outlives the windows. */
+  /** Whether what is stored outlives the windows. */
   readonly isLasting: boolean;
   /** Settles when it has all that was stored. Rejects when it never will: then nothing must be written over that. */
   readonly loaded?: Promise<void>;

@@ -63,7 +63,7 @@ function tellUpdates(): (store: ChromeStore) => void {
     const toast = primaryWindow ? updateToast(update) : null;
     const isShown = toasts.some(({ id }) => id === UPDATE_TOAST_ID);
     const news = toast ? `${update.status} ${update.version}` : '';
-    if (primaryWindow && !toast && told.startsWith('error')) return; // it stays while the search goes on
+    if (primaryWindow && !toast && told.startsWith('error')) return; // the notice stays while the search for updates goes on
     if (toast && (isShown || news !== told)) dispatch({ toasts: upsertToast(toasts, toast) });
     else if (!toast && isShown) dispatch({ toasts: dismissToast(toasts, UPDATE_TOAST_ID) });
     told = news;

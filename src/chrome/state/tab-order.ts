@@ -15,7 +15,7 @@ export function sectionsInOrder(
   return [...sorted.filter((group) => !holdsSaved(group)), null, ...sorted.filter(holdsSaved)];
 }
 
-/** Without saved pages that nobody has opened. */
+/** The tabs in the order of the sidebar, without saved pages that nobody has opened. */
 export function tabsInOrder({ tabs, apps, groups }: Pick<ChromeState, 'tabs' | 'apps' | 'groups'>): ChromeTab[] {
   const open = tabs.filter((tab) => !isPutAway(tab));
   const owners = [

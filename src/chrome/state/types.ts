@@ -97,7 +97,7 @@ export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | 
 /** What a phone's app tells of itself. */
 type PhoneUiState = {
   menuInfo?: { version: string; searchQueryUrl: string };
-  /** Kept while it is asked for again. */
+  /** The old catalogue stays while it is asked for again. */
   siteCatalog?: CatalogSite[];
   siteCatalogStatus?: 'loading' | 'ready' | 'error';
   feedbackShot?: string;
@@ -150,9 +150,9 @@ export type MenuRow = {
   step?: (direction: -1 | 1) => void;
   /** What the control shows, for those who don't see it. */
   spoken?: string;
-  /** What choosing it does. */
+  /** What happens when the row is chosen. */
   run?(context: CommandContext): unknown;
-  /** Choosing it leaves the menu open. */
+  /** Choosing the row leaves the menu open. */
   stays?: boolean;
 };
 export type MenuHeading = { heading: true; label: ReactNode; value?: string };

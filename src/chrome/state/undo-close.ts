@@ -90,7 +90,7 @@ export function takeLists(store: ChromeStore, lists: ChromePatch): void {
       lifetime: 'sticky',
     });
   }
-  // The other window has thought better of it.
+  // In the other window the tabs have come back.
   const open = new Set(store.getState().tabs.map(({ id }) => id));
   for (const [id, card] of cards)
     if (card.isLost && idsOf(card.closed).every((tabId) => open.has(tabId))) runLocalToastAction(id, 'dismiss');
@@ -128,7 +128,7 @@ function offer(
     cards.delete(id);
     if (actionId === 'undo') {
       for (const [tabId, entry] of remembered) browsingHistory().restoreTabNavigation(tabId, entry?.navigation);
-      for (const entry of entries) browsingHistory().takeRecentlyClosed(entry); // it is closed no more
+      for (const entry of entries) browsingHistory().takeRecentlyClosed(entry); // the tab is closed no more
       for (const { value } of closed.apps) verdicts().unexcludeOrigin(appHomeUrl(value) ?? ''); // its removal had excluded it
       store.dispatch((state) => restoreClosed(state, closed));
     }

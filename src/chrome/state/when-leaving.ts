@@ -10,7 +10,7 @@ export function whenLeaving(save: () => unknown): () => void {
   return () => void savers.delete(save);
 }
 
-/** Called by the main process, which waits for it. */
+/** Saves everything. The main process calls this as the window closes, and waits. */
 const saveNow = async (): Promise<void> => void (await Promise.allSettled([...savers].map(async (save) => save())));
 
 if (globalThis.document) {

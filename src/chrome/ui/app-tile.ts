@@ -6,7 +6,7 @@ export type Tile = {
   color: string;
   letter: string;
   brand: boolean;
-  /** Whose icon it is. */
+  /** The site whose icon the tile shows. */
   site?: string;
 };
 

@@ -182,7 +182,7 @@ export function liftCopy(
   clone.style.cssText = '';
   clone.classList.remove('dragging', 'enter');
   const list = document.createElement('div');
-  list.className = element.parentElement?.className ?? ''; // which gives it its shape
+  list.className = element.parentElement?.className ?? ''; // the list's class gives the copy its shape
   list.append(clone);
   copy.append(list);
   copy.setAttribute('aria-hidden', 'true');

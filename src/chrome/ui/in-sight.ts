@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 
-/** It changes in steps of this many pixels, and reaches this far beyond what is in sight. */
+/** The range that is drawn changes in steps of this many pixels, and reaches this far beyond what is in sight. */
 const STEP = 150;
 
 /** Which part of a long list is worth drawing, in pixels from its top. The list shares its scroller with others, whose height changes. */

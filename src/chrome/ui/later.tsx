@@ -20,7 +20,7 @@ export function later<Props extends object>(load: () => Promise<ComponentType<Pr
   };
 }
 
-/** Returns what calls it off. */
+/** Loads the code of panels and dialogs in idle moments. Returns a function that calls that off. */
 export function loadWhenIdle(): () => void {
   let idle = 0;
   const next = () => {

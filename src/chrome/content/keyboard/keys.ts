@@ -32,7 +32,7 @@ export function Keys() {
   const getState = useGetState();
   useEffect(() => {
     const run = (command: string) => {
-      if (PALETTE.has(command) && topDialog()) return; // it would open below
+      if (PALETTE.has(command) && topDialog()) return; // the palette would open below the dialog
       if (TO_TABS.has(command)) leaveField();
       whenFilled(() => act(command));
     };

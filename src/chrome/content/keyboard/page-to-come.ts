@@ -43,7 +43,7 @@ export function waitForPage(box: HTMLElement): { give(view: GuestView): void; st
   );
   return {
     async give(view) {
-      await view.run(CARET).catch(() => {}); // it went on to another document
+      await view.run(CARET).catch(() => {}); // the page went on to another document
       const isLeft = !box.contains(document.activeElement) && document.activeElement !== document.body;
       if (signal.aborted || isLeft) return ends.abort();
       giveAfterPress(view.element);

@@ -115,7 +115,7 @@ export function useTypedAhead(
     };
     const enter = (event: KeyboardEvent, time: number) => {
       if (mustWait(false, time)) return void held!.push({ time, act: () => enter(event, time) });
-      inTurn(() => field?.dispatchEvent(new KeyboardEvent('keydown', event))); // with Alt and others it opens elsewhere
+      inTurn(() => field?.dispatchEvent(new KeyboardEvent('keydown', event))); // Enter with Alt or Ctrl opens the address elsewhere
     };
     const takeStray = (event: KeyboardEvent) => {
       const key = passedOn(event);

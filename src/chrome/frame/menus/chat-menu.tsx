@@ -14,7 +14,7 @@ export function chatRowMenuItems({ id, title, pinned }: ChatConversation): MenuI
       icon: pinned ? <PinOff /> : <Pin />,
       run: () => requestChatAction({ type: pinned ? 'unpin' : 'pin', conversationId: id }),
     },
-    // They are a page of the chat, and on a phone the chat is an app of its own.
+    // A conversation's settings are a page of the chat, and on a phone the chat is an app of its own.
     ...(host.desktop
       ? [
           {

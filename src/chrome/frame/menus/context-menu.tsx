@@ -41,7 +41,7 @@ export function ContextMenuHost() {
   );
 }
 
-/** What the menu is about moved away under it. */
+/** Closes the menu when the row that it is about moves away under it. */
 function useCloseOnScroll(request: ContextMenuRequest | null, close: () => void): void {
   useEffect(() => {
     if (!request) return;

@@ -269,7 +269,7 @@ function useTakeFocus(input: RefObject<HTMLInputElement | null>): void {
       const { activeElement: focused } = document;
       const isTaken = isBelowPalette(focused); // by a page or a part of the frame that came just now
       const isAway = performance.now() < end && !document.hasFocus(); // later the user is in another window
-      if (!isTaken && !isAway) return; // until somebody takes it
+      if (!isTaken && !isAway) return; // wait until somebody takes the focus
       if (focused instanceof HTMLElement && focused !== document.body) focused.blur();
       else take();
       lookSoon();

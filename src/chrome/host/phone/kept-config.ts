@@ -33,7 +33,7 @@ export class KeptConfig {
     this.#kept.sectionModes = this.current.sectionModes;
     try {
       localStorage.setItem(KEPT, JSON.stringify(this.#kept));
-    } catch {} // without storage it holds until the next start
+    } catch {} // without storage the choice holds until the next start
   }
 
   /** What the app says of a group counts until the user has folded or unfolded it here. True when the frame must hear of it. */

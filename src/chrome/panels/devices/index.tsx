@@ -9,7 +9,7 @@ import './devices.css';
 import { Pairing } from './pairing.tsx';
 import { useDevices } from './use-devices.ts';
 
-/** They say that they are there every 20 seconds. */
+/** A device that was heard of within this time is there: each says so every 20 seconds. */
 const ONLINE_MS = 60_000;
 const PLATFORMS: Record<string, string> = {
   android: 'Android',

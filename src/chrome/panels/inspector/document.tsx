@@ -42,7 +42,7 @@ export function Document() {
     let isWanted = true;
     page.ask<SeenElement>('element', { nodeId: chosen }).then(
       (seen) => isWanted && setElement(seen),
-      () => isWanted && setElement(null), // it is no longer there
+      () => isWanted && setElement(null), // the element is no longer there
     );
     return () => {
       isWanted = false;
@@ -57,7 +57,7 @@ export function Document() {
         setOpen((before) => new Set([...(before ?? []), ...path]));
         setChosen(picked);
       },
-      () => {}, // it left the page at once
+      () => {}, // the element left the page at once
     );
   }, [page, picked]);
 

@@ -12,7 +12,7 @@ import '../panels.css';
 import './inspector.css';
 
 const VIEWS: Record<string, ComponentType> = { Console, Network, Document, Storage, Performance };
-/** For the next time that the panel is opened. */
+/** The view that the panel shows when it is opened the next time. */
 let lastView = 'Console';
 
 export function Inspector() {

@@ -10,7 +10,7 @@ type LoginListProps = {
   logins: readonly CredentialMetadata[];
   /** The last of `logins` is in sight. */
   onEnd(): void;
-  /** The login whose details are shown below it. */
+  /** The login that shows its details. */
   openId: string | null;
   onOpen(id: string | null): void;
   findingOf(login: CredentialMetadata): string | null;

@@ -60,7 +60,7 @@ export function useKeepFocus(popup: RefObject<HTMLElement | null>): void {
       return true;
     };
     const hearKey = (event: globalThis.KeyboardEvent) => {
-      if (takeBack() && event.key === 'Tab') event.preventDefault(); // it would go on from there
+      if (takeBack() && event.key === 'Tab') event.preventDefault(); // the focus would go on from outside the box
     };
     const end = performance.now() + CONTESTED_MS;
     let looks = 0;
@@ -126,7 +126,7 @@ const FOCUSABLE =
 
 /** The Tab key goes round inside a box that covers the rest. */
 export function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
-  if (event.key !== 'Tab' || event.defaultPrevented) return; // in a box that this one has opened
+  if (event.key !== 'Tab' || event.defaultPrevented) return; // the key belongs to a box that this one has opened
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(FOCUSABLE)];
   const at = stops.indexOf(document.activeElement as HTMLElement);
   const next = stops.at((event.shiftKey ? Math.max(at, 0) - 1 : at + 1) % stops.length);
@@ -188,7 +188,7 @@ export function useKeyboardInside(box: RefObject<HTMLElement | null>): (event: K
   return (event) => {
     const { key, target } = event;
     if (key !== 'Escape' || event.defaultPrevented || !box.current?.contains(target as Node)) return;
-    if (target instanceof HTMLInputElement && target.type === 'search' && target.value) return; // the engine empties it first
+    if (target instanceof HTMLInputElement && target.type === 'search' && target.value) return; // the engine empties a search field first
     cancelAnimationFrame(frame.current);
     (target as HTMLElement).blur();
     focusPage();

@@ -13,7 +13,7 @@ type MenuProps = {
   open: boolean;
   anchor: Anchor;
   items: MenuItem[];
-  /** At least; long rows make it wider. */
+  /** The least width; long rows make the menu wider. */
   width?: number;
   side?: Side;
   align?: Align;
@@ -116,7 +116,7 @@ export function Menu(props: MenuProps) {
             onContextMenu={(event) => event.preventDefault()}
             onKeyDown={(event) => {
               if (event.key !== 'Tab' || event.target instanceof HTMLInputElement) return;
-              event.preventDefault(); // it would wander off while the menu stays
+              event.preventDefault(); // the focus would wander off while the menu stays
               latest.current.onDismiss('escape');
             }}
           >
