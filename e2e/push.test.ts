@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { newKeys, sendPush } from '../service/testing/site-server.ts';
 import { installed } from '../src/platform/desktop/testing/private-bus.ts';
+import { whileBusy } from '../src/shared/testing/while-busy.ts';
 import { addAccount, signIn } from './harness/accounts.ts';
 import { type App, startApp } from './harness/app.ts';
 import { startDesktop } from './harness/notifications.ts';
@@ -36,6 +37,11 @@ test('a site that nobody has open sends news: its worker writes them, and a clic
   await page.click('#join'); // as sites do on every visit
   await page.until(`subscription.endpoint === ${JSON.stringify(address.endpoint)}`);
   await page.run("ready.then((own) => own.showNotification('Read on', { data: { page: '/page?title=More' } }))");
+  await page.run("ready.then(({ active }) => active.postMessage('A word'))"); // as chats do
+  await frame.until("document.body.innerText.includes('Own: A word')");
+  await page.run(
+    "ready.then((own) => own.getNotifications()).then((all) => all.filter(({ title }) => title === 'Own: A word').forEach((one) => one.close()))",
+  );
   await page.run("location.href = 'https://beta.test/page?title=Elsewhere'; 0");
   await app.tab('Elsewhere');
   await frame.click('text=Open'); // the page that wrote the notice has gone, its worker leads on
@@ -48,6 +54,19 @@ test('a site that nobody has open sends news: its worker writes them, and a clic
   await frame.click('text=Open');
   const rain = await app.tab('title=Rain');
   await rain.until("document.visibilityState === 'visible'");
+
+  // One that the worker is still busy with holds up neither the next nor a click.
+  const begun = Date.now();
+  await send(app, address, 'Slow', { slow: true });
+  await frame.until("document.body.innerText.includes('News: Slow')");
+  await send(app, address, 'Quick');
+  await frame.until("document.body.innerText.includes('News: Quick')");
+  await frame.click('text=Open');
+  await app.tab('title=Slow');
+  await frame.until(`${cards}.length === 1`);
+  await frame.click('text=Open');
+  await app.tab('title=Quick');
+  expect(Date.now() - begun).toBeLessThan(whileBusy(5000));
 
   // What the service could not say meanwhile is said once the line stands again.
   app.service.push.cut();

@@ -26,11 +26,13 @@ export const push: Record<string, Page> = {
         self.addEventListener('install', () => self.skipWaiting());
         self.addEventListener('push', (event) => {
           if (!(self.Notification && self.Notification.permission === 'granted')) return;
-          const { headline, text, page, tag } = event.data.json();
+          const { headline, text, page, tag, slow } = event.data.json();
+          if (slow) event.waitUntil(new Promise(() => {})); // it also reports to a server that does not answer
           event.waitUntil(self.registration.showNotification('News: ' + headline, {
             body: text, tag, data: { page }, actions: [{ action: 'later', title: 'Later' }],
           }));
         });
+        self.addEventListener('message', ({ data }) => self.registration.showNotification('Own: ' + data));
         self.addEventListener('notificationclick', (event) => {
           event.notification.close();
           const page = event.action === 'later' ? '/page?title=Later' : event.notification.data.page;

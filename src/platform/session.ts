@@ -199,10 +199,15 @@ export interface Session {
   ): Unlisten;
 
   /**
-   * Hands an event to the service worker that a site has for this address, also while none of its pages is open. Resolves when the
-   * worker is done with it; with false where there is no such worker.
+   * Hands an event to the service worker that a site has for this address, also while none of its pages is open. Events begin in the
+   * order of the calls, and `order` is asked for then; none waits for the end of another. Resolves when the worker is done with it;
+   * with false where there is no such worker. `wished` hears it for a while longer.
    */
-  wakeWorker(scope: string, order: Omit<WorkerOrder, 'way'>, wished: (wish: WorkerWish) => void): Promise<boolean>;
+  wakeWorker(
+    scope: string,
+    order: () => Omit<WorkerOrder, 'way'>,
+    wished: (wish: WorkerWish) => void,
+  ): Promise<boolean>;
 
   /**
    * Everything of all sites, or what the options narrow it to. `kinds` names what goes of the given origins; "cache" empties

@@ -11,6 +11,8 @@ export type PagePushWish = { scope: string } & (
   /** A notice that the worker hears a click on, though the page may be gone by then. */
   | { op: 'show'; note: WorkerNote }
   | { op: 'hide'; id: string }
+  /** The worker gets a message, and may show a notice because of it. */
+  | { op: 'prepare' }
   | { op: 'shown' }
 );
 /** `name` is that of the exception that pages get for it. */

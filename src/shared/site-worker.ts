@@ -18,9 +18,10 @@ export type WorkerEvent =
 export type WorkerSubscription = PushAddress & { applicationServerKey: string };
 
 export type WorkerOrder = {
-  /** The name under which the worker finds the way back. */
+  /** The name under which the worker finds the way back, the same for all events as long as it is talked to. */
   way: string;
-  event: WorkerEvent;
+  /** Null only prepares it for what it does by itself. */
+  event: WorkerEvent | null;
   /** Notices of the site that are still to be seen. */
   notes: WorkerNote[];
   subscription: WorkerSubscription | null;

@@ -1,9 +1,10 @@
 /**
- * In the service worker of a site, which is given one event. The engine has neither pushes nor notices for workers here, and lets
- * them open or show no page in a made event, so what stands in for that is laid into the worker with each.
+ * In the service worker of a site, with each event that it is given. The engine has neither pushes nor notices for workers here, and
+ * lets them open or show no page in a made event. What stands in for that is laid into the worker with the first event, and serves
+ * whatever it does from then on, by itself too.
  */
 import type { PageScripts } from '../../shared/page-scripts.ts';
-import type { WorkerNote, WorkerWish } from '../../shared/site-worker.ts';
+import type { WorkerEvent, WorkerNote, WorkerWish } from '../../shared/site-worker.ts';
 import { subscriptionOf } from '../subscription.ts';
 import { noteFrom, noticeOf } from '../worker-notes.ts';
 
@@ -17,71 +18,90 @@ type WorkerScope = typeof globalThis & {
   WindowClient: { prototype: object };
   Notification: { prototype: object };
 };
+/** What the main process knows, as of the last event. */
+type Known = {
+  wish(one: WorkerWish): void;
+  shown: Map<string, WorkerNote>;
+  subscription: PushSubscription | null;
+  /** Clicks that the worker is busy with: only then it may lead the user somewhere. */
+  clicks: number;
+};
+
+const scope = globalThis as WorkerScope;
+const put = (target: object, name: string, value: unknown) =>
+  Object.defineProperty(target, name, { value, writable: true, configurable: true });
 
 const run: PageScripts['site-worker'] = async ({ way, event, notes, subscription }) => {
-  const scope = globalThis as WorkerScope;
-  const say = (scope as unknown as Record<string, (text: string) => void>)[way]!;
-  delete (scope as unknown as Record<string, unknown>)[way]; // the way to the main process is ours alone
-  const wish = (one: WorkerWish) => say(JSON.stringify(one));
-  const shown = new Map(notes.map((note) => [note.id, note]));
-  const put = (target: object, name: string, value: unknown) =>
-    Object.defineProperty(target, name, { value, writable: true, configurable: true });
-
-  const made = (note: WorkerNote) =>
-    noticeOf(note, () => {
-      shown.delete(note.id);
-      wish({ hide: note.id });
-    });
-  put(scope.Notification, 'permission', 'granted');
-  const registration = Object.getPrototypeOf(scope.registration);
-  put(registration, 'showNotification', async (...[title, options]: Parameters<typeof noteFrom>) => {
-    const note = noteFrom(title, options);
-    if (note.tag) for (const [id, other] of shown) if (other.tag === note.tag) shown.delete(id);
-    shown.set(note.id, note);
-    wish({ show: note });
-  });
-  put(registration, 'getNotifications', async ({ tag = '' } = {}) =>
-    [...shown.values()].filter((note) => !tag || note.tag === tag).map(made),
-  );
-  let own =
+  // The way to the main process stands there at first, and then what was made of it.
+  const found = (scope as unknown as Record<string, Known | ((text: string) => void)>)[way]!;
+  const known = typeof found === 'function' ? standIn(found) : found;
+  put(scope, way, known);
+  known.shown = new Map(notes.map((note) => [note.id, note]));
+  known.subscription =
     subscription &&
     subscriptionOf(subscription, async () => {
-      own = null;
-      wish({ unsubscribe: true });
+      known.subscription = null;
+      known.wish({ unsubscribe: true });
       return true;
     });
-  put(Object.getPrototypeOf(scope.registration.pushManager), 'getSubscription', async () => own);
-  put(Object.getPrototypeOf(scope.registration.pushManager), 'subscribe', async () => {
-    if (own) return own;
-    throw new DOMException('Subscribe in a page.', 'NotAllowedError');
-  });
-  const needsClick = () => {
-    if (!('click' in event)) throw new DOMException('Not allowed without a click.', 'InvalidAccessError');
-  };
-  put(Object.getPrototypeOf(scope.clients), 'openWindow', async (url: string) => {
-    needsClick();
-    wish({ open: new URL(url, location.href).href });
-    return null; // as for a page of another site
-  });
-  put(scope.WindowClient.prototype, 'focus', async function focus(this: Client) {
-    needsClick();
-    wish({ focus: this.url });
-    return this;
-  });
-
-  const happening = makeEvent();
+  if (!event) return;
+  const isClick = 'click' in event;
+  if (isClick) known.clicks++;
+  const happening = makeEvent(event, known);
   const waits: unknown[] = [];
   happening.waitUntil = (work) => void waits.push(work);
   scope.dispatchEvent(happening);
   for (let done = 0; done < waits.length; ) done = (await Promise.allSettled(waits)).length;
-
-  function makeEvent(): Waiting {
-    if ('push' in event)
-      return new scope.PushEvent('push', event.push === null ? {} : { data: Uint8Array.fromBase64(event.push) });
-    const happened = new scope.ExtendableEvent('notificationclick');
-    put(happened, 'notification', made(event.click));
-    put(happened, 'action', event.action);
-    return happened;
-  }
+  if (isClick) known.clicks--;
 };
 export default run;
+
+function standIn(say: (text: string) => void): Known {
+  const known: Known = { wish: (one) => say(JSON.stringify(one)), shown: new Map(), subscription: null, clicks: 0 };
+  put(scope.Notification, 'permission', 'granted');
+  const registration = Object.getPrototypeOf(scope.registration);
+  put(registration, 'showNotification', async (...[title, options]: Parameters<typeof noteFrom>) => {
+    const note = noteFrom(title, options);
+    if (note.tag) for (const [id, other] of known.shown) if (other.tag === note.tag) known.shown.delete(id);
+    known.shown.set(note.id, note);
+    known.wish({ show: note });
+  });
+  put(registration, 'getNotifications', async ({ tag = '' } = {}) =>
+    [...known.shown.values()].filter((note) => !tag || note.tag === tag).map((note) => made(note, known)),
+  );
+  const pushes = Object.getPrototypeOf(scope.registration.pushManager);
+  put(pushes, 'getSubscription', async () => known.subscription);
+  put(pushes, 'subscribe', async () => {
+    if (known.subscription) return known.subscription;
+    throw new DOMException('Subscribe in a page.', 'NotAllowedError');
+  });
+  const needsClick = () => {
+    if (known.clicks === 0) throw new DOMException('Not allowed without a click.', 'InvalidAccessError');
+  };
+  put(Object.getPrototypeOf(scope.clients), 'openWindow', async (url: string) => {
+    needsClick();
+    known.wish({ open: new URL(url, location.href).href });
+    return null; // as for a page of another site
+  });
+  put(scope.WindowClient.prototype, 'focus', async function focus(this: Client) {
+    needsClick();
+    known.wish({ focus: this.url });
+    return this;
+  });
+  return known;
+}
+
+const made = (note: WorkerNote, known: Known) =>
+  noticeOf(note, () => {
+    known.shown.delete(note.id);
+    known.wish({ hide: note.id });
+  });
+
+function makeEvent(event: WorkerEvent, known: Known): Waiting {
+  if ('push' in event)
+    return new scope.PushEvent('push', event.push === null ? {} : { data: Uint8Array.fromBase64(event.push) });
+  const happened = new scope.ExtendableEvent('notificationclick');
+  put(happened, 'notification', made(event.click, known));
+  put(happened, 'action', event.action);
+  return happened;
+}

@@ -8,6 +8,10 @@ import { standIn, standInValue } from '../stand-in.ts';
 import { keyText, subscriptionOf } from '../subscription.ts';
 import { noteFrom, noticeOf } from '../worker-notes.ts';
 
+/** Shorter than the worker is heard. */
+const PREPARED_MS = 10_000;
+const PATIENCE_MS = 2000;
+
 export function offerPush(host: QuibHost): void {
   if (APP_PUSH in window || !globalThis.PushManager || !globalThis.ServiceWorkerRegistration || top !== window) return;
   const scopes = new WeakMap<PushManager, string>();
@@ -73,6 +77,29 @@ export function offerPush(host: QuibHost): void {
         await ask({ op: 'show', scope: this.scope, note: noteFrom(title, options) });
       },
   );
+  // Chats have their worker show notices for messages of theirs. It can from when it is prepared on, for a while.
+  let preparedAt = -PREPARED_MS;
+  let preparing: Promise<void> | null = null;
+  const prepare = async () => {
+    const asked = navigator.serviceWorker.ready.then(({ scope }) => ask({ op: 'prepare', scope }));
+    // A page that no worker is for may write to one all the same.
+    await Promise.race([asked.catch(() => {}), new Promise((resolve) => setTimeout(resolve, PATIENCE_MS))]);
+    preparedAt = performance.now();
+    preparing = null;
+  };
+  standIn(
+    ServiceWorker.prototype,
+    'postMessage',
+    (engine) =>
+      function (...given) {
+        const isReady = !preparing && performance.now() - preparedAt < PREPARED_MS;
+        if (isReady || Notification.permission !== 'granted' || this.state !== 'activated')
+          return engine.apply(this, given);
+        preparing ??= prepare();
+        void preparing.then(() => engine.apply(this, given));
+      },
+  );
+
   standIn(
     ServiceWorkerRegistration.prototype,
     'getNotifications',

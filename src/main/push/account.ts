@@ -36,6 +36,7 @@ export class AccountPushes {
     this.siteNews = new SiteNews(identity, shell, {
       of: ({ origin, scope }) => this.of(origin, scope),
       end: ({ origin, scope }) => void this.end((one) => one.origin === origin && one.scope === scope),
+      mayTell: (origin) => this.#mayTell(origin),
     });
     this.#appNews = new AppNews(identity, shell);
     identity.ends.defer(() => this.#stream.stop());

@@ -64,6 +64,7 @@ const ofApp =
   (one: Subscription) =>
     one.origin === origin && one.scope === '';
 const toApp = ({ endpoint, keys }: Subscription): AppSubscription => ({ endpoint, ...keys });
+const notPrepared = (error: unknown) => ulog('push', 'a worker was not reached', { error: String(error) }, 'warn');
 const notResumed = (error: unknown) => ulog('push', 'not connected', { error: String(error) }, 'warn');
 
 /** A stranger's wish. Chromium and others name their refusals like this. */
@@ -89,6 +90,9 @@ async function answer(
       return nothing;
     case 'shown':
       return { notes: pushes.siteNews.notesOf(site) };
+    case 'prepare':
+      if (state === 'allow') await pushes.siteNews.prepare(site).catch(notPrepared);
+      return nothing;
     case 'hide':
       pushes.siteNews.hide(site, id);
       return nothing;

@@ -17,7 +17,12 @@ const MOST_NOTES = 10;
 
 /** A worker by its address. */
 export type Site = { origin: string; scope: string };
-type SiteSubscriptions = { of(site: Site): Subscription | null; end(site: Site): void };
+type SiteSubscriptions = {
+  of(site: Site): Subscription | null;
+  end(site: Site): void;
+  /** Whether the user lets it show notices. */
+  mayTell(origin: string): boolean;
+};
 type Shown = { note: WorkerNote; close(): void };
 
 export class SiteNews {
@@ -26,8 +31,6 @@ export class SiteNews {
   readonly #subscriptions: SiteSubscriptions;
   /** By the worker's address. */
   readonly #shown = new Map<string, Map<string, Shown>>();
-  /** A worker gets one event after another, in the order in which they came. */
-  readonly #turns = new Map<string, Promise<unknown>>();
 
   constructor(identity: Identity, shell: Shell, subscriptions: SiteSubscriptions) {
     this.#identity = identity;
@@ -39,7 +42,7 @@ export class SiteNews {
     const { origin } = site;
     const url = pageOf(frame.uri ?? '', origin) || `${origin}/`;
     badge(this.#shell, this.#identity, url);
-    this.#wake(site, { push: frame.payload || null }, ({ isTaken, shown }) => {
+    void this.#wake(site, { push: frame.payload || null }, ({ isTaken, shown }) => {
       if (shown > 0 || (isTaken && (this.#isSeen(origin) || !(frame.title || frame.body)))) return;
       void showNews(this.#shell, this.#identity, {
         from: shortSiteName(origin),
@@ -50,41 +53,43 @@ export class SiteNews {
     });
   }
 
-  #wake(
+  /** For what the worker shows by itself, as after a message of its page. */
+  async prepare(site: Site): Promise<void> {
+    await this.#identity.session.wakeWorker(site.scope, this.#orderFor(site, null), (wish) => this.#wished(site, wish));
+  }
+
+  async #wake(
     site: Site,
     event: WorkerEvent,
     done: (outcome: { isTaken: boolean; shown: number; hasLed: boolean }) => void,
-  ): void {
+  ): Promise<void> {
     const { scope } = site;
     const outcome = { isTaken: false, shown: 0, hasLed: false };
     const wished = (wish: WorkerWish) => {
-      if ('unsubscribe' in wish) return this.#subscriptions.end(site);
-      if ('hide' in wish) return this.hide(site, wish.hide);
-      if ('show' in wish) {
-        if (++outcome.shown <= MOST_NOTES) this.show(site, wish.show);
-        return;
-      }
-      if (!('click' in event)) return;
-      outcome.hasLed = true;
-      if ('open' in wish) openPage(this.#shell, this.#identity, String(wish.open));
-      else showSite(this.#shell, this.#identity, site.origin, String(wish.focus));
+      if ('show' in wish && ++outcome.shown > MOST_NOTES) return;
+      if ('open' in wish || 'focus' in wish) outcome.hasLed = true;
+      this.#wished(site, wish);
     };
-    const turn = async () => {
-      const { session, closed } = this.#identity;
-      if (closed.aborted) return;
-      const order = { event, notes: this.notesOf(site), subscription: this.#subscriptions.of(site) };
-      try {
-        outcome.isTaken = await session.wakeWorker(scope, order, wished);
-      } catch (error) {
-        ulog('push', `the worker of ${new URL(scope).host} failed`, { error: String(error) }, 'warn');
-      }
-      done(outcome);
-    };
-    const mine = (this.#turns.get(scope) ?? Promise.resolve()).then(turn);
-    this.#turns.set(scope, mine);
-    void mine.finally(() => {
-      if (this.#turns.get(scope) === mine) this.#turns.delete(scope);
-    });
+    const { session, closed } = this.#identity;
+    if (closed.aborted) return;
+    try {
+      outcome.isTaken = await session.wakeWorker(scope, this.#orderFor(site, event), wished);
+    } catch (error) {
+      ulog('push', `the worker of ${new URL(scope).host} failed`, { error: String(error) }, 'warn');
+    }
+    done(outcome);
+  }
+
+  #orderFor(site: Site, event: WorkerEvent | null) {
+    return () => ({ event, notes: this.notesOf(site), subscription: this.#subscriptions.of(site) });
+  }
+
+  #wished(site: Site, wish: WorkerWish): void {
+    if ('unsubscribe' in wish) this.#subscriptions.end(site);
+    else if ('hide' in wish) this.hide(site, wish.hide);
+    else if ('open' in wish) openPage(this.#shell, this.#identity, String(wish.open));
+    else if ('focus' in wish) showSite(this.#shell, this.#identity, site.origin, String(wish.focus));
+    else if (this.#subscriptions.mayTell(site.origin)) this.show(site, wish.show);
   }
 
   notesOf({ scope }: Site): WorkerNote[] {
@@ -103,7 +108,7 @@ export class SiteNews {
     const entry: Shown = { note, close: () => void shown.delete(note.id) };
     shown.set(note.id, entry);
     const click = (action: string) =>
-      this.#wake(site, { click: note, action }, ({ hasLed }) => {
+      void this.#wake(site, { click: note, action }, ({ hasLed }) => {
         shown.delete(note.id);
         if (!hasLed && !action) showSite(this.#shell, this.#identity, site.origin);
       });

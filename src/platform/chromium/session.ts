@@ -19,7 +19,7 @@ import { SessionPermissions } from './permissions.ts';
 import type { RequestFilters } from './request-filters.ts';
 import { SessionRequests } from './requests.ts';
 import { SHARE_SOURCES, type ShareJudge } from './screen-share.ts';
-import { NotStarted, wakeWorker } from './site-workers.ts';
+import { NotStarted, reachWorker, type SiteWorker } from './site-workers.ts';
 import { clearPartition } from './storage.ts';
 
 type ScriptRest<Name extends LaidScript> = [given: GivenTo<Name>, options: ScriptPlace];
@@ -55,6 +55,8 @@ export class PartitionSession implements api.Session {
       if (isVisited(page)) page.sendToFrames(method, params);
     }
   });
+  /** Those that are talked to, by their scopes. */
+  readonly #workers = new Map<string, Promise<SiteWorker | null>>();
   readonly permissions = new SessionPermissions();
   shareJudge: ShareJudge | null = null;
   readonly downloads = new SessionDownloads();
@@ -205,16 +207,29 @@ export class PartitionSession implements api.Session {
   }
 
   async wakeWorker(...[scope, order, wished]: Parameters<api.Session['wakeWorker']>): Promise<boolean> {
-    const wake = (target: Target) =>
-      wakeWorker(target, scope, (way) => this.#scriptText('site-worker', { ...order, way }), wished);
+    const worker = await this.#workerOf(scope);
+    await worker?.tell(order(), (whole) => this.#scriptText('site-worker', whole), wished);
+    return worker !== null;
+  }
+
+  /** Whoever asks meanwhile gets the same. */
+  #workerOf(scope: string): Promise<SiteWorker | null> {
+    const known = this.#workers.get(scope);
+    if (known) return known;
     const start = () => {
       const live = this.#target();
-      return live ? wake(live) : this.#borrow((_, target) => wake(target));
+      return live ? reachWorker(live, scope) : this.#borrow((_, target) => reachWorker(target, scope));
     };
-    return start().catch((error) => {
+    const reached = start().catch((error) => {
       if (error instanceof NotStarted) return start();
       throw error;
     });
+    this.#workers.set(scope, reached);
+    const forget = () => {
+      if (this.#workers.get(scope) === reached) this.#workers.delete(scope);
+    };
+    reached.then((worker) => (worker ? worker.gone.then(forget) : forget()), forget);
+    return reached;
   }
 
   async clearStorage(options: Parameters<api.Session['clearStorage']>[0] = {}): Promise<void> {

@@ -61,6 +61,9 @@ export function besides(connection: Connection): Promise<string> {
 }
 const endings = new Map<string, () => void>();
 
+/** `ended` is called when what a session of the second way belongs to has gone. */
+export const onDetached = (sessionId: string, ended: () => void): void => void endings.set(sessionId, ended);
+
 class PageInspection extends Emitter<InspectionEvents> implements Inspection {
   ended = false;
   readonly #connection: Connection;
