@@ -37,7 +37,7 @@ const ITS_OWN = [
   'webauthn-pin.json',
 ];
 const STORAGE_FILE = 'storage-local.json';
-const PREFIX = '.retiring-first-';
+const PREFIX = '.first-account-';
 
 export function stageFirstRetirement(userData: string, nonce: string): ProfileRetirement {
   const stagedRoot = join(userData, ACCOUNTS_DIR, PREFIX + nonce);

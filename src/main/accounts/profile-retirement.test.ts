@@ -1,8 +1,18 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { settleFirstRetirement, stageFirstRetirement } from './first-account.ts';
 import { restoreCutOffRetirements, stageProfileRetirement } from './profile-retirement.ts';
 
 function profile() {
@@ -42,6 +52,29 @@ test('what a crash cut off is back at the next start', () => {
   expect(existsSync(root)).toBe(false);
   restoreCutOffRetirements(userData);
   expect(existsSync(join(root, 'chrome-session.json'))).toBe(true);
+});
+
+test('the first account’s data, which lies beside that of the browser, goes and comes back in the same way', () => {
+  const { userData } = profile();
+  const write = (name: string) => writeFileSync(join(userData, name), name);
+  for (const name of ['dock-store.json', 'dock-store.json.damaged-1', 'theme-pref.json']) write(name);
+  const left = () => readdirSync(userData).sort();
+  const before = left();
+  stageFirstRetirement(userData, randomUUID()).rollback();
+  expect(left()).toEqual(before);
+
+  stageFirstRetirement(userData, randomUUID()); // cut off by a crash
+  expect(left()).toEqual(['accounts', 'theme-pref.json']);
+  for (const isVacant of [false, true]) {
+    restoreCutOffRetirements(userData);
+    settleFirstRetirement(userData, isVacant);
+    expect(left()).toEqual(isVacant ? ['accounts', 'theme-pref.json'] : before);
+    expect(readdirSync(join(userData, 'accounts'))).toEqual(['a-1']);
+  }
+
+  write('dock-store.json');
+  stageFirstRetirement(userData, randomUUID()).commit();
+  expect(left()).toEqual(['accounts', 'theme-pref.json']);
 });
 
 test('a folder that appeared meanwhile is not overwritten', () => {
