@@ -1,6 +1,7 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { cardInsets } from '../content/card-geometry.ts';
+import { holdKeyboard } from '../content/keyboard/focus.ts';
 import { navRef } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { focusPage } from '../ui/focus-page.ts';
@@ -31,10 +32,11 @@ export function FindBar() {
   lastText.current = text;
 
   useEffect(() => {
-    if (!open) return;
-    input.current?.focus();
-    input.current?.select();
+    if (!open || !input.current) return;
+    const letGo = holdKeyboard(input.current);
+    input.current.select();
     if (lastText.current) search(lastText.current, true, false);
+    return letGo;
   }, [open]);
 
   if (!open) return null;

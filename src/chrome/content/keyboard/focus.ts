@@ -27,6 +27,28 @@ addEventListener(
   true,
 );
 
+const RETAKES = 4;
+
+/**
+ * For a field of the frame that was just asked for. A page that has come at the same moment takes the keyboard late, and then each
+ * side believes that the other has it. Returns what lets go.
+ */
+export function holdKeyboard(field: HTMLElement): () => void {
+  field.focus();
+  let looks = 0;
+  const timer = setInterval(() => {
+    const { activeElement: focused } = document;
+    const isOthers = focused !== field && focused !== document.body && focused?.localName !== 'controlledframe';
+    if (isOthers || ++looks > RETAKES) return clearInterval(timer);
+    if (focused === field && isHere) return;
+    if (focused instanceof HTMLElement) focused.blur(); // or the engine has nothing to do
+    field.focus();
+  }, MOVE_MS);
+  const letGo = () => clearInterval(timer);
+  addEventListener('pointerdown', letGo, { once: true, capture: true });
+  return letGo;
+}
+
 /** Longer than it takes until the tab is there that a press has asked for. */
 const PRESS_MS = 500;
 let pressed = -PRESS_MS;
