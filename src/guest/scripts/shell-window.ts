@@ -88,7 +88,7 @@ function lieUnderQuestions(): void {
   };
   for (const type of INPUT) addEventListener(type, hear, true);
   quibHost.on(WINDOW_HELD, (isHeld) => {
-    if (Boolean(isHeld) === (sheet !== null)) return;
+    if (Boolean(isHeld) === (sheet !== null) || !document.body) return; // we are told again once there is one
     if (sheet) {
       sheet.close();
       sheet.remove();
