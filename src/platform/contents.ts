@@ -31,7 +31,7 @@ export type Committed = {
   mainFrame: boolean;
   /** Loaded anew for a step in the history, so that it stands at its top. */
   remembered?: boolean;
-  /** Of a new document of the main frame. */
+  /** The type of a new document in the main frame. */
   mimeType?: string;
 };
 export type ResponseHead = {

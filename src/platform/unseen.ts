@@ -26,7 +26,7 @@ export interface UnseenPage {
     name: Name,
     ...given: Parameters<PageScripts[Name]>
   ): Promise<Awaited<ReturnType<PageScripts[Name]>>>;
-  /** As a PNG file in Base64. */
+  /** A picture of the page, a PNG file in Base64. */
   capture(): Promise<string>;
   close(): void;
 }

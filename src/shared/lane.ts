@@ -7,7 +7,7 @@ export type Said = { text: string; taken(): void };
 // No message begins so.
 const ASK = '?';
 const TAKEN = '!';
-/** And how many parts of one follow. */
+/** Begins a message that says how many parts of a long one follow. */
 const IN_PARTS = '+';
 /** Whoever sends more at once needs new memory for it each time, which is slower than all the rest. What a pipe holds goes whole. */
 const PART = 66_000;

@@ -2,9 +2,9 @@
 export type LocalHost = {
   name: string;
   address: string;
-  /** Where its port 443 really is. */
+  /** The port of this machine that stands for the host's port 443. */
   port: number;
-  /** Where its port 80 really is. */
+  /** The port of this machine that stands for the host's port 80. */
   plainPort?: number;
   /** PEM text of the authority that signed its certificate. */
   ca: string;

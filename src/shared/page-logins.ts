@@ -13,7 +13,7 @@ export type TypedLogin = {
   username: string;
   password: string;
   title: string;
-  /** Where a password is changed. */
+  /** The password before, where the form changes one. */
   oldPassword: string;
   /** What the page calls the field of the password. */
   fieldName: string;

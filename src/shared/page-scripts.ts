@@ -55,7 +55,7 @@ export interface PageScripts {
   'page-feedback': (report: PageReport | null) => Promise<boolean>;
   translate: (order: { target: string; frames: boolean } | 'restore') => Promise<TranslationOutcome>;
   'page-language': () => { declared: string; sample: string };
-  /** With a `change` it is made first. */
+  /** What the page has stored. A `change` is made first. */
   'page-storage': (change: StorageChange | null) => PageStorage;
   /** `isTold`: the standstills so far are not told again. */
   'page-pace': (isTold: boolean) => PagePace;

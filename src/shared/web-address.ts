@@ -54,7 +54,7 @@ const NEAR = [
   /^\[(::1?\]|f[cd]|fe[89ab])/,
 ];
 
-/** Null for what is to be searched for. */
+/** The address that was typed; null for words that are to be searched for. */
 export function typedAddress(typed: string): string | null {
   const text = typed.trim().replace(/^::1(?=$|[/?#])/, '[::1]');
   if (/^[a-z]+:\/\//i.test(text)) return text;

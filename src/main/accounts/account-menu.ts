@@ -123,7 +123,7 @@ export async function refreshAccount(
   return account.loggedIn ? home : null;
 }
 
-/** By sign-in. */
+/** The names of the people whose accounts were opened, by their sign-in. */
 const people = perShell(() => new Map<string, string>());
 
 /** A service that names one person and then another for the same sign-in would open windows of others, and new ones without end. */

@@ -34,7 +34,7 @@ class OwnSignIn extends Emitter<{ changed: [token: string] }> {
     );
   }
 
-  /** Empty for nobody. */
+  /** The token of whoever is signed in; empty for nobody. */
   async token(): Promise<string> {
     const token = await this.#read();
     this.#see(token);
@@ -69,7 +69,7 @@ class OwnSignIn extends Emitter<{ changed: [token: string] }> {
   }
 }
 
-/** Not for private sessions. */
+/** Who is signed in to each account. Private sessions have nobody. */
 export const ownSignIns = perIdentity((identity, shell) => new OwnSignIn(identity, shell));
 
 const fingerprint = (token: string) => createHash('sha256').update(token).digest('base64url');

@@ -7,7 +7,7 @@ import { runInThread } from '../base/thread.ts';
 import type { Rules } from './rules.ts';
 
 export type Engine = {
-  /** What the windows work with. */
+  /** The rules in the form that the windows' filters read. */
   readonly bytes: Uint8Array;
   blocks(url: string, sourceUrl: string, type: RequestKind): boolean;
   /** The style sheet that hides what a page has of this. Without traces: what is always hidden there. */

@@ -5,7 +5,7 @@
 import { type CosmeticFilter, FiltersEngine, type NetworkFilter, parseFilters } from '@ghostery/adblocker';
 
 export type Rules = {
-  /** For what pages load and show. */
+  /** The rules for what pages load and show, in parts. */
   parts: Uint8Array;
   /** For whole pages, as "document", and for windows that pages open, as "other". */
   pages: Uint8Array;

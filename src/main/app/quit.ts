@@ -25,7 +25,7 @@ export class Quit {
   #saved: Promise<unknown> | null = null;
   #leaving: Promise<void> | null = null;
   #asked = false;
-  /** What the launcher reads. */
+  /** The exit code, which tells the launcher whether to start the program again. */
   #code = 0;
 
   constructor(steps: QuitSteps) {

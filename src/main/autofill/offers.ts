@@ -12,7 +12,7 @@ const DETAIL = 'Rejecting continues without saving.';
 const WAIT_MS = 5 * 60_000;
 /** What a page does later than that no longer answers to what was typed. */
 const TAKEN_MS = 15_000;
-/** On the next page at the latest. */
+/** How long a user name waits for the password, which comes on the next page at the latest. */
 const NAME_MS = 5 * 60_000;
 
 /** A site could else make up one login after the other. */

@@ -15,7 +15,7 @@ type Made = { access: VaultAccess; page: LoginPage; until: number };
 
 export class Suggestions {
   readonly #shell: Shell;
-  /** One for each window at most. */
+  /** Passwords that were suggested and not used yet, one for each window at most. */
   readonly #made = new Map<string, Made>();
   #offered: ShellWindowContext | null = null;
 

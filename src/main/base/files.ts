@@ -276,7 +276,7 @@ function moveInto(path: string, temporary: string): void {
   renameSync(temporary, path);
 }
 
-/** As "<name>.damaged-<time>". */
+/** Keeps a damaged file beside the new one, as "<name>.damaged-<time>". */
 function setAside(path: string): void {
   try {
     renameSync(path, `${path}.damaged-${Date.now()}`);

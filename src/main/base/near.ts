@@ -30,7 +30,7 @@ export class NearAddress extends Error {
   override message = 'Refused an address on this machine or its network, which a page from elsewhere named.';
 }
 
-/** Of an IP address. */
+/** Whether an IP address lies on this machine or in its network. */
 export function isNear(address: string): boolean {
   if (!near) {
     near = new BlockList();

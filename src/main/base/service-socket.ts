@@ -23,7 +23,7 @@ const TIMING = {
   patienceMs: 30_000,
   /** A line that says nothing for twice that long is dead. */
   beatMs: 20_000,
-  /** The same where somebody waits. */
+  /** How often the service must answer while somebody waits for it. */
   quickBeatMs: 4000,
 };
 const MOST_WAITING = 200;
@@ -169,7 +169,7 @@ export class ServiceSocket {
     }
   }
 
-  /** Until the next `connect`. */
+  /** Stays closed until the next `connect`. */
   close(): void {
     this.#token = null;
     this.#pause = this.#timing.againMs;

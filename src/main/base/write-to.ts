@@ -1,6 +1,6 @@
 import type { Writable } from 'node:stream';
 
-/** In bytes, or letters of a text. */
+/** More than so many bytes, or letters of a text, never wait for a slow reader. */
 const MOST_WAITING = 64_000_000;
 
 /** Resolves when the other side takes more, or never will. Who goes on without waiting is refused once too much lies here. */

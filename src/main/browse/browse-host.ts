@@ -16,7 +16,7 @@ const SETTLE_MS = 350;
 const ELEMENT_MS = 10_000;
 const LOOK_MS = 100;
 const SUBMIT_MS = 400;
-/** Of all apps together. */
+/** The most unseen pages of all apps together. */
 const MOST_PAGES = 32;
 /** The next page comes at once. */
 const LINGER_MS = 5000;

@@ -22,7 +22,7 @@ type Unseen = Pick<UnseenBrowser, 'cookies' | 'setCookies'>;
 export class SharedCookies {
   readonly #users: Cookies;
   readonly #unseen: Unseen;
-  /** What both had the last time. */
+  /** The cookies that both engines had when they were compared last. */
   #common = new Map<string, Cookie>();
   #queue: Promise<void> = Promise.resolve();
 
@@ -31,7 +31,7 @@ export class SharedCookies {
     this.#unseen = unseen;
   }
 
-  /** Before a page asks for its address. */
+  /** Brings the user's cookies over, before a page asks for its address. */
   bring(): Promise<void> {
     return this.#next(async () => {
       const users = byKey(await this.#users.get({}));
@@ -48,7 +48,7 @@ export class SharedCookies {
     });
   }
 
-  /** After a page has done something. */
+  /** Takes changed cookies back, after a page has done something. */
   takeBack(): Promise<void> {
     return this.#next(async () => {
       const unseen = byKey(await this.#unseen.cookies());

@@ -12,7 +12,7 @@ import {
 
 export type PermissionDecision = {
   alreadyHeld: boolean;
-  /** What is missing. */
+  /** The part of the request that the app does not hold yet. */
   delta: CapabilityRequest;
   /** Whoever gets this can do anything as the user, or stays when the browser is gone. */
   requiresElevatedConfirm: boolean;

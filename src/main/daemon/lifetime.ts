@@ -21,7 +21,7 @@ export function endWithRight(
   };
 }
 
-/** For what goes on without a page. */
+/** Ends something that goes on without a page, once the user takes the right back. */
 export function endWithoutRight(
   shell: Shell,
   origin: string,

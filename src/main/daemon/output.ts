@@ -16,7 +16,7 @@ export type OutputOptions = { encoding?: BufferEncoding; patienceMs?: number };
 export class Output {
   readonly #patienceMs: number;
   readonly #readers = new Set<Hear>();
-  /** What nobody has been told yet. */
+  /** Output that nobody has been told yet. */
   #kept: string[] = [];
   /** Told, and not heard yet: the next parts are on their way while the readers still have some. */
   #underway = 0;

@@ -28,7 +28,7 @@ type Running = {
   child: Child;
   stdout: Output;
   stderr: Output;
-  /** After all output. */
+  /** Resolves when the program has ended and all its output was told. */
   ended: Promise<Ended>;
 };
 type Spawn = TakenBy<(typeof processCalls)['process.spawn']>;

@@ -25,7 +25,7 @@ export type DockAppRecord = {
   order: number;
   /** Stays when its last tab closes. */
   pinned: boolean;
-  /** Empty for none. */
+  /** The tab that the app showed last; empty for none. */
   selectedTabId: string;
   rev: string;
 };

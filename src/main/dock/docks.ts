@@ -15,7 +15,7 @@ import { DockStore } from './dock-store.ts';
 /** The store's own file is the one that counts and is saved sooner; this one has the split, and stands in when that is lost. */
 const SAVE_SESSION_DELAY_MS = 2000;
 
-/** By the identity's id. */
+/** The open docks, by the identity's id. */
 const docks = perShell(() => new Map<string, DockScope>());
 
 /** The dock that a window shows. Windows of one private session share one too, in memory only. */

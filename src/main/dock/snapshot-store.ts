@@ -18,7 +18,7 @@ export class SnapshotStore {
   readonly #ext: string;
   readonly #mime: string;
   readonly #cap: number;
-  /** In the order of their last use. */
+  /** Pictures that are held in memory, in the order of their last use. */
   readonly #recent = new Map<string, Uint8Array>();
 
   constructor({ dir = null, ext = '.png', mime = 'image/png', cap = 16 }: SnapshotStoreOptions = {}) {

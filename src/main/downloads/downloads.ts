@@ -96,7 +96,7 @@ export class Downloads {
     if (going.length > 0) note?.close();
   }
 
-  /** For each new window. */
+  /** Tells a new window of its account's downloads. */
   attach(context: ShellWindowContext): void {
     const { id: owner, kind, session, root } = context.identity;
     if (kind === 'profile' && !this.#histories.has(owner)) {
@@ -276,7 +276,7 @@ export class Downloads {
   }
 }
 
-/** Empty where everybody looks. */
+/** The folder as the notice names it; empty for the folder where everybody looks. */
 const placeTold = (path: string): string =>
   dirname(path) === downloadsPath()
     ? ''

@@ -56,7 +56,7 @@ export class IdentityDownloads {
     return [...this.#scopes.values()].some(({ records }) => records.some((record) => record.path === path));
   }
 
-  /** Of any identity. */
+  /** Whether a download of any identity runs. */
   get running(): boolean {
     return this.#running().length > 0;
   }

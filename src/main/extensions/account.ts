@@ -18,10 +18,10 @@ const DEFAULT_ACTION: ExtensionActionState = { badgeText: '', badgeColor: null, 
 export type AccountParts = {
   registry: ExtensionRegistry;
   session: Session;
-  /** Where its extensions store. */
+  /** The folder where the account's extensions store. */
   root: string;
   isEnabled(id: string): boolean;
-  /** Only the first account has one. */
+  /** The background pages; only the first account has them. */
   background: Background | null;
   tabs: Tabs;
   changed(state: ExtensionListState): void;

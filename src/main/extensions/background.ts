@@ -71,7 +71,7 @@ export class Background {
     this.#armIdle(id, running);
   }
 
-  /** Never starts a page. */
+  /** Tells a background page something, if it runs. */
   post(id: string, event: string, payload: unknown): void {
     void this.#running.get(id)?.page.then(
       (page) => page.sendToPage(EXTENSION_EVENT, event, payload),

@@ -11,7 +11,7 @@ import { decideDownload, decidePopup, type Gesture, isWeb, isWithin } from './de
 
 type Track = {
   gesture: Gesture | null;
-  /** One gesture opens one window. */
+  /** Whether the gesture has opened a window: each opens one. */
   isUsed: boolean;
   /** When the page set out for an address that has not answered yet. A slow server does not make a click a stranger. */
   leftAt: number | null;

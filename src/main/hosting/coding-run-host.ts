@@ -45,12 +45,12 @@ type Fields = Record<string, unknown>;
 
 const LAST_ERROR_CHARACTERS = 2000;
 
-/** For as long as the socket is open. */
+/** Takes coding turns over for as long as the socket is open. */
 export function serveCodingRuns(
   socket: CodingSocket,
   { deviceId, codingOrigin, isQuitting, tasks }: CodingRunHostDeps,
 ): void {
-  /** What is being driven now. */
+  /** The turns that run on this device now. */
   const driven = new Map<string, CodingRunRequest>();
   const forwarded = new Set<string>();
   const watched = new Set<string>();

@@ -47,7 +47,7 @@ export class HostSignalingHub {
     return this.#peers.size;
   }
 
-  /** Of those with an open channel. */
+  /** The sites of all connections with an open channel. */
   get origins(): string[] {
     return [...this.#peers.values()].filter(({ isConnected }) => isConnected).map(({ site }) => site);
   }

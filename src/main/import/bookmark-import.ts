@@ -36,7 +36,7 @@ export function parseBookmarkImport(source: string, name = ''): BookmarkImportRe
 
 /** Folders as they are found. Those below a listed one name the places of its bookmarks, so nobody's order is lost. */
 export class FolderList {
-  /** For what lies in no folder. */
+  /** Holds bookmarks that lie in no folder. */
   readonly unfiled = importFolder(UNFILED_BOOKMARK_FOLDER_ID, 'Unfiled');
   readonly all: ImportFolder[] = [this.unfiled];
   count = 0;
@@ -84,7 +84,7 @@ const CHROMIUM_TITLES: Record<string, string> = {
   reading_list: 'Reading List',
 };
 
-/** False for what is no such file. */
+/** Reads a file of Chromium's bookmarks. Answers false for any other file. */
 function chromiumFolders(value: unknown, folders: FolderList): boolean {
   const { roots } = fields(value);
   if (typeof roots !== 'object' || roots === null || Array.isArray(roots)) return false;

@@ -8,7 +8,7 @@ type Look = { inspection: Promise<Inspection>; watches: number; timer?: NodeJS.T
 export class Looks {
   readonly #looks = new Map<Contents, Look>();
 
-  /** For one question. */
+  /** Opens the page for inspection as long as one question takes. */
   async ask<T>(page: Contents, question: (inspection: Inspection) => T | Promise<T>): Promise<T> {
     const look = this.#of(page);
     clearTimeout(look.timer);

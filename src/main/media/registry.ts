@@ -1,4 +1,4 @@
-/** What a window's pages play. */
+/** The players in a window's pages, and what they play. */
 import type { MediaAction, MediaEntry, MediaSnapshot } from '../../shared/bridge/media.ts';
 
 const NOTHING_KNOWN: MediaSnapshot = {

@@ -37,7 +37,7 @@ async function accountOf({ shell, localId, contentSession }: ShellWindowContext)
   return known;
 }
 
-/** What the desktop said last. */
+/** Whether this is the default browser, as the desktop said last. */
 const isDefault = perShell(() => false);
 
 /** A desktop may take seconds to say. The menu does not wait so long: it shows the last answer, and the new one next time. */

@@ -18,7 +18,7 @@ export type CreateWish = Pick<PasskeyCreateRequest, 'rpId' | 'user' | 'excludeCr
 };
 export type GetWish = Pick<PasskeyGetRequest, 'rpId' | 'clientDataJSON' | 'allowCredentials'>;
 
-/** What the passkeys of one account hang on. */
+/** All that is needed to use the passkeys of one account. */
 export type PasskeyRuntime = { store: PasskeyStore; pinFile: string; verification: Verification };
 
 /** The page that asks, as the engine knows it. */

@@ -6,7 +6,7 @@ import { isDamaged, readBytes, readJson, writeJsonAtomic } from '../base/files.t
 export const UV_UNLOCK_MS = 5 * 60_000;
 export const LEAST_PIN = 4;
 
-/** Null: the user did not want to. */
+/** Answers the PIN that the user typed, or null when they did not want to. */
 export type AskForPin = (mode: 'create' | 'enter', line: string) => Promise<string | null>;
 
 export type Verification = {

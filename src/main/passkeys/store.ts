@@ -9,7 +9,7 @@ import { isDamaged, markDamaged, readBytes, readJson, writeJsonAtomic } from '..
 export type StoredPasskey = {
   credentialId: string;
   rpId: string;
-  /** As the site gave it; may be empty. */
+  /** The site's own id for the user; may be empty. */
   userHandle: string;
   userName: string;
   userDisplayName: string;
@@ -228,7 +228,7 @@ export class ProfilePasskeyStore extends PasskeyStore {
   }
 }
 
-/** Null unless all of it is in order. */
+/** Reads the file's passkeys; null unless every one is in order. */
 function check(content: Buffer): StoredPasskey[] | null {
   if (content.length > PROFILE_STORE_MAX_BYTES) return null;
   const { version, credentials } = JSON.parse(content.toString()) as { version?: unknown; credentials?: unknown };

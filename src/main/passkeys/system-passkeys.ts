@@ -22,7 +22,7 @@ import {
 export type Caller = Omit<Wish, 'op' | 'rpId' | 'busy'> & {
   /** Null when page or frame has gone. */
   currentOrigin(): string | null;
-  /** To which the system's sheet belongs. */
+  /** The window over which the system shows its question. */
   window(): Window | null;
 };
 

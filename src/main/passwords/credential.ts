@@ -19,7 +19,7 @@ export class VaultError extends Error {
   }
 }
 
-/** Without control characters and surrounding space. */
+/** The text without control characters and surrounding space. */
 export function boundedText(value: unknown, limit: number, required = false): string {
   if (typeof value !== 'string') throw new VaultError('invalid', 'Expected text');
   const text = value.replace(/\p{Cc}/gu, '').trim();

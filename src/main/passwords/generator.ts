@@ -11,13 +11,13 @@ const DEFAULT_POLICY: PasswordGenerationPolicy = {
   symbols: true,
 };
 
-/** Without letters and digits that look alike. */
+/** Letters and digits that look like no other. */
 const LOWER = 'abcdefghijkmnopqrstuvwxyz';
 const UPPER = 'ABCDEFGHJKLMNPQRSTUVWXYZ';
 const DIGITS = '23456789';
 const SYMBOLS = '!@#$%^&*_-+=';
 
-/** One character of each kind at least. */
+/** A password with at least one character of each kind. */
 export function generateStrongPassword({ length, uppercase, numbers, symbols } = DEFAULT_POLICY): string {
   const kinds = [LOWER, ...(uppercase ? [UPPER] : []), ...(numbers ? [DIGITS] : []), ...(symbols ? [SYMBOLS] : [])];
   const all = kinds.join('');

@@ -123,7 +123,7 @@ async function chosenFile(
   return found.isFile() && found.size <= maxBytes ? readFile(path) : fail('too-large');
 }
 
-/** Only counts leave this process. */
+/** Compares an import with the vault. Only counts leave this process. */
 function review(
   access: VaultAccess,
   kind: 'portable' | 'csv',

@@ -16,7 +16,7 @@ export class OwnLoad {
     this.#delays.enable();
   }
 
-  /** Of the time since the last reading. */
+  /** How busy this process was since the last reading. */
   read() {
     const { heapUsed, heapTotal } = process.memoryUsage();
     const { user, system } = process.cpuUsage();

@@ -28,7 +28,7 @@ export type ViewNews = { id: number; event: 'dom-ready' | 'did-fail-load' | 'clo
 
 export class ProviderPages {
   readonly #parts: Parts;
-  /** By the numbers of their pages. */
+  /** The pages of providers that are open, by their numbers. */
   readonly #views = new Map<number, View>();
 
   constructor(parts: Parts) {

@@ -12,7 +12,7 @@ import { fields, type Shell } from '../shell/index.ts';
 import { badge, isSeen, pageOf } from './app-news.ts';
 import type { Subscription } from './subscriptions.ts';
 
-/** Of one event, however often a worker asks. */
+/** The most notices that one event shows, however often a worker asks. */
 const MOST_NOTES = 10;
 
 /** A worker by its address. */
@@ -29,7 +29,7 @@ export class SiteNews {
   readonly #identity: Identity;
   readonly #shell: Shell;
   readonly #subscriptions: SiteSubscriptions;
-  /** By the worker's address. */
+  /** The notices that a site shows, by the address of its worker. */
   readonly #shown = new Map<string, Map<string, Shown>>();
 
   constructor(identity: Identity, shell: Shell, subscriptions: SiteSubscriptions) {

@@ -98,7 +98,7 @@ export async function closeWhatComes({ account }: Parties, passages: readonly st
   if (code !== 0) console.error(`[sandbox] ${account}: ${stderr.trim()}`);
 }
 
-/** By its name or its number. */
+/** Takes back what `closeWhatComes` did. `account` is a name or a number. */
 export const openWhatComes = (account: string, passages: readonly string[]): Promise<unknown> =>
   run(['/bin/sh', '-c', OPEN, 'sh', account, ...passages]);
 

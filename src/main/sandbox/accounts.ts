@@ -14,12 +14,12 @@ import type { Confined } from './sudo.ts';
 export type AccountsOptions = Surroundings & {
   /** The file that says which projects there are. */
   file: string;
-  /** In place of the one for this system. */
+  /** Tests hand in a backend in place of the one for this system. */
   backend?: SandboxBackend;
 };
 
 export type ConfinedProgram = Confined & {
-  /** Null: the signal needs no help to arrive. */
+  /** A command that sends the signal as the account; null when ours arrives too. */
   killCmd(pid: number, signal: NodeJS.Signals): string[] | null;
   /** For who has no use for a command line. */
   kill(pid: number, signal: NodeJS.Signals): Promise<unknown>;

@@ -29,7 +29,7 @@ export type SandboxBackend = {
   /** Ends whatever runs as the account. */
   endAll(project: Project): Promise<unknown>;
 
-  /** Before each program. */
+  /** Puts the project's files in order before each start of a program. */
   tend(project: Project): Promise<void>;
   /** After each program. `isLast`: the project runs no other one. */
   settle?(project: Project, isLast: () => boolean): Promise<void>;

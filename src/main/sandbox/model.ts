@@ -21,7 +21,7 @@ export function usernameFor(projectId: string, platform: NodeJS.Platform = proce
   throw new Error(`sandbox: projectId '${projectId}' failed sanitization; expected ${expected}`);
 }
 
-/** Of the names of accounts, one a line. */
+/** The ids of projects among the names of accounts, one a line. */
 export const projectsAmong = (names: string): string[] =>
   names.split(/\r?\n/).flatMap((line) => {
     const name = line.trim();
@@ -49,7 +49,7 @@ export function projectEnv(folder: string): Record<string, string> {
 /** Made anew each time, and kept by nobody but the system. */
 export const randomPassword = (): string => randomBytes(24).toString('hex');
 
-/** As one word of a shell. */
+/** The text as one word of a shell. */
 export const shellQuote = (text: string): string => `'${text.replaceAll("'", `'"'"'`)}'`;
 
 /** The nearest first, and the root of the disk last. */

@@ -5,7 +5,7 @@ import { isInside } from '../base/paths.ts';
 
 export type Wanted = {
   home: string;
-  /** As the programs of a project get it. */
+  /** The search path that the programs of a project get. */
   path: string;
   names: readonly string[];
   /** Below it lie fetched tools: TOOL/VERSION/… */

@@ -7,7 +7,7 @@ import type { Life } from './life.ts';
 import { ServeManager } from './serve-manager.ts';
 import { type BridgedSocket, SocketBridge } from './socket-bridge.ts';
 
-/** By owner. */
+/** The servers of each app, by its owner. */
 const managers = perShell(() => new Map<string, ServeManager>());
 const bridges = perShell(() => new Map<string, SocketBridge>());
 

@@ -21,7 +21,7 @@ export async function showHttpCacheSettings({ platform, userData }: Place): Prom
   );
 }
 
-/** Without the names of our temporary files. */
+/** Why the file could not be written, without the names of our temporary files. */
 function reason(error: NodeJS.ErrnoException): string {
   return error.errno === undefined ? error.message : getSystemErrorMessage(error.errno);
 }

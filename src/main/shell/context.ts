@@ -23,7 +23,7 @@ export type ShellOpenOptions = {
   /** An address handed over by another application; takes precedence over `initialUrl`. */
   externalUrl?: string;
   restoredWindowState?: WinState;
-  /** At most two; two open as a split. */
+  /** The tabs to show, at most two; two open as a split. */
   restoredVisibleTabIds?: string[];
   privacy?: { private?: boolean; guest?: boolean };
 };
@@ -33,7 +33,7 @@ export type UnifiedShellState = {
   /** The shell window opened or focused last, of any identity. */
   shellWin: Window | null;
   shellLayoutQuitting: boolean;
-  /** How many windows each identity had then. */
+  /** How many windows each identity had when the quitting began. */
   windowsAtQuit: Map<string, number>;
   /** Ids of the accounts whose windows are just being brought back. */
   readonly restoringLayouts: Set<string>;

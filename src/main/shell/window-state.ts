@@ -14,7 +14,7 @@ const PANEL_KIND = /^[a-z][a-z-]{0,39}$/;
 export type DisplayAnchor = { id: string; workArea: Rect; scaleFactor: number };
 
 export type WinState = {
-  /** Both absent: the system places the window. */
+  /** The window's place. Without one the system chooses. */
   x?: number;
   y?: number;
   width: number;

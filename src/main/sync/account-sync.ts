@@ -71,7 +71,7 @@ export class AccountSync {
   readonly #listeners = new Set<(state: SyncState) => void>();
   readonly #file: string;
   #state: SyncState = { is: 'connecting' };
-  /** Empty for nobody; null before anybody has looked. */
+  /** The sign-in; empty for nobody, null before anybody has looked. */
   #token: string | null = null;
   #held: Held | null = null;
   /** What the service stores now, while it can be written to. */

@@ -16,7 +16,7 @@ export type JarState = {
   version: number;
   /** The cookies on which this device and the service agreed last. */
   synced: Cookie[];
-  /** What was here when somebody last looked. */
+  /** The cookies that this device had when it last looked. */
   seen: Cookie[];
   /** Sent again as it is until it is answered. Meanwhile no other jar is applied. */
   upload: JarUpload | null;
@@ -161,7 +161,7 @@ const byKey = (cookies: Cookie[]) => new Map(cookies.map((cookie) => [keyOf(cook
 const hasExpired = ({ expirationDate }: Cookie, now: number) =>
   expirationDate !== undefined && expirationDate * 1000 <= now;
 
-/** By so much a clock may be ahead. */
+/** A device's clock that is further ahead than this is not believed. */
 const MOST_WRONG_MS = 3 * 86_400_000;
 
 /** Many sites put off the end of a sign-in with each page; the other devices hear of it once a day. */

@@ -18,7 +18,7 @@ export type DockPush = PushName & {
 };
 
 export type LedgerState = {
-  /** Whose storage and which key this is about. */
+  /** Names the storage and the key to which these notes belong. */
   place: string;
   number: number;
   /** Of the last push that it has confirmed. Files of older versions have none. */

@@ -27,7 +27,7 @@ import { blindIndex, docContext, openDoc, sealDoc } from './envelope.ts';
 
 export type SavedJars = {
   domain: string;
-  /** What the versions are about. */
+  /** The name of the storage to which the versions belong. */
   storage: string;
   /** The user has deleted the cookies here, so nothing comes in or goes out. */
   isApart: boolean;
@@ -35,7 +35,7 @@ export type SavedJars = {
 };
 
 type Account = {
-  /** Empty while the service cannot be reached. */
+  /** The name of the service's storage; empty while the service cannot be reached. */
   storage(): string;
   /** The versions that the service has, by its names for the domains. */
   heads(): Map<string, number> | undefined;

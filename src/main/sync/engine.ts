@@ -63,7 +63,7 @@ export class SyncEngine {
     });
   }
 
-  /** Empty before the first connection. */
+  /** The user's id; empty before the first connection. */
   get uid(): string {
     return this.#socket.welcome?.user.userId ?? '';
   }
@@ -222,7 +222,7 @@ export class SyncEngine {
     );
   }
 
-  /** Null for what does not open. */
+  /** Opens sealed content; null for what does not open. */
   #open(context: string, enc: SealedDockDoc['enc']): unknown {
     try {
       return this.#key && openDoc(this.#key.msk, context, enc);

@@ -45,7 +45,7 @@ export class EnrollmentFlow {
   readonly #answered = new Set<string>();
   /** What the person has granted and the service has not taken yet, by public key. */
   readonly #owed = new Map<string, Parameters<SyncRequests['enrollGrant']>[0]>();
-  /** When the person said no, the last times. */
+  /** The times at which the person said no lately. */
   #refusals: number[] = [];
   #rest: NodeJS.Timeout | null = null;
   #own: Own | null = null;

@@ -98,7 +98,7 @@ export const cookies: KeyedService = (held) => {
 const hasPages = (session: Session): boolean => session.contents().some(isVisited);
 const isVisited = ({ kind }: Contents): boolean => kind === 'guest' || kind === 'popup';
 
-/** Such as the last step of a sign-in. */
+/** Whether an address works only once, such as the last step of a sign-in. */
 const servesOnce = (url: string): boolean => [...(URL.parse(url)?.searchParams.keys() ?? [])].some(isSensitiveKey);
 
 type Followed = {

@@ -2,7 +2,7 @@
 
 export type CpuRow = { pid: number; ppid: number; cpu: number };
 
-/** Of "ps -Ao pid=,ppid=,%cpu=". */
+/** Reads the output of "ps -Ao pid=,ppid=,%cpu=". */
 export function parsePsCpu(text: string): CpuRow[] {
   return text.split('\n').flatMap((line) => {
     const [, pid, ppid, cpu] = /^(\d+)\s+(\d+)\s+([\d.]+)$/.exec(line.trim()) ?? [];

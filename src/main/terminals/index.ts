@@ -44,7 +44,7 @@ export const terminals: Capability = {
   },
 };
 
-/** Whether a program still runs in one. */
+/** Whether a program still runs in a terminal. */
 export const isTerminalOpen = (shell: Shell): boolean =>
   [...sessions.of(shell).values()].some(({ program }) => program !== null);
 

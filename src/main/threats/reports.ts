@@ -31,7 +31,7 @@ export function threatReportMetadata(
 }
 
 export class ThreatReportRegistry {
-  /** By page, and tokens; the oldest first. */
+  /** Blocked pages by their numbers, and prepared reports by their tokens; the oldest first. */
   readonly #blocked = new Map<number, Blocked>();
   readonly #prepared = new Map<string, Prepared>();
   readonly #now: () => number;

@@ -187,7 +187,7 @@ export class Updater {
     await this.installNow();
   }
 
-  /** In the background, and not too often. */
+  /** Looks for a newer version in the background, and not too often. */
   #look(): void {
     const now = Date.now();
     if (this.#isUnderWay() || now < this.#pausedUntil || now - this.#lastCheckAt < UPDATE_CHECK_THROTTLE_MS) return;

@@ -22,7 +22,7 @@ export class Alarms {
   readonly #alarms: Map<string, Alarm>;
   #timer: NodeJS.Timeout | undefined;
 
-  /** What is due fires at once. */
+  /** Alarms that are due already ring at once. */
   constructor(parts: AlarmParts) {
     this.#parts = parts;
     this.#now = parts.now ?? Date.now;
@@ -39,7 +39,7 @@ export class Alarms {
     this.#look();
   }
 
-  /** Without an id all of the site. */
+  /** Takes back one alarm, or without an id all of the site. */
   cancel(origin: string, id: string): void {
     for (const key of id ? [keyOf(origin, id)] : this.#of(origin)) this.#alarms.delete(key);
     this.#save();

@@ -9,7 +9,7 @@ const EVENT = 'push.notificationClick';
 /** How long a press waits for a new page, which listens only once it has loaded. */
 const LOADING_MS = 60_000;
 
-/** For the next page of a site. */
+/** Presses that wait for the next page of a site. */
 const waiting = perShell(() => new Map<string, NoticePress>());
 const siteOf = ({ identity, origin }: Caller): string => `${identity.id} ${origin}`;
 

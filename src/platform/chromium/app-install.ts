@@ -29,7 +29,7 @@ export async function appOrigin(connection: Connection, profile: string, version
 /** For a window that the engine needs for a second and nobody should see. */
 export const OFF_SCREEN = { newWindow: true, left: -4000, top: 0, width: 200, height: 100 };
 
-/** Where the desktop keeps windows on the screen. */
+/** Minimises a window, for desktops that keep every window on the screen. */
 export function putAway(connection: Connection, targetId: string): void {
   void connection
     .send('Browser.getWindowForTarget', { targetId })

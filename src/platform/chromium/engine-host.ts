@@ -35,7 +35,7 @@ export type EngineEvents = {
 };
 
 export class EngineHost extends Emitter<EngineEvents> {
-  /** Of the installed chrome page, for example "isolated-app://abc…". */
+  /** The origin of the installed chrome page, for example "isolated-app://abc…". */
   origin = '';
   readonly #options: HeadStart['options'];
   /** Of the first engine, which was started before us. */

@@ -275,7 +275,7 @@ export class Frames {
     return this.#send(['event', channel, args], this.#ours());
   }
 
-  /** To the main document's own world. */
+  /** Sends to the main document's own world. */
   sendToPage(channel: string, args: unknown[]): Promise<boolean> {
     return this.#send(
       ['page-event', channel, args],
@@ -301,7 +301,7 @@ export class Frames {
     return worlds.length;
   }
 
-  /** To the documents' own worlds. */
+  /** Sends to the own worlds of all documents of this origin. */
   sendToOrigin(origin: string, channel: string, args: unknown[]): void {
     for (const world of this.#ours())
       if (world.frame.origin === origin) void this.#deliver(world, ['page-event', channel, args]);

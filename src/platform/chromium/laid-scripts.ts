@@ -24,7 +24,7 @@ type Laid = {
   worldName: string | null;
   isApart: boolean;
   match: RegExp | null;
-  /** The same for frames within a page. */
+  /** The addresses of frames within a page that get the script. */
   frames: RegExp | null;
 };
 /** A page or a cross-site frame of one, as the engine counts them. `sure` are those that the engine has confirmed. */

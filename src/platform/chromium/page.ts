@@ -655,7 +655,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     await this.#link.send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'Unidentified' });
   }
 
-  /** As if pressed in the page. */
+  /** Presses a key as if that had happened in the page. */
   press(key: TimedKey): void {
     this.#keys.press(key);
   }

@@ -53,7 +53,7 @@ export class SessionPermissions {
   answer: Answer | null = null;
   check: ((permission: PermissionName, origin: string) => SitePermState) | null = null;
 
-  /** Null for what is not decided here. */
+  /** A site's permission; null for those that are not decided here. */
   stateOf(name: string, origin: string): SitePermState | null {
     const permission = STATES[name];
     return permission === undefined || !this.check ? null : this.check(permission, origin);

@@ -29,7 +29,7 @@ export async function placeFile(
   return carryOut(mine, order, isTaken);
 }
 
-/** What an earlier run could not finish. */
+/** Puts files into their places that an earlier run could not move. */
 export async function placeLeftFiles(desk: string): Promise<void> {
   for (const name of await readdir(desk).catch(() => [])) {
     if (!name.endsWith('.json')) continue;

@@ -46,7 +46,7 @@ export class SiteWorker {
   readonly #send: Send;
   readonly #way = `quib${crypto.randomUUID().replaceAll('-', '')}`;
   readonly #end: () => void;
-  /** In the order in which they began. */
+  /** Workers that run, in the order in which they began. */
   readonly #running = new Set<Task>();
   #last: Task | null = null;
   #rest: NodeJS.Timeout | undefined;

@@ -45,7 +45,7 @@ export interface Bus {
   /** Puts an object on the bus; a `null` interface list takes it off. */
   expose(path: string, interfaces: Record<string, Interface> | null): void;
   emit(path: string, iface: string, member: string, signature?: string, args?: unknown[]): void;
-  /** True when the name is ours now. */
+  /** Asks for a name on the bus. True when the name is ours now. */
   own(name: string): Promise<boolean>;
   disown(name: string): void;
   /** Whether a service runs or can be started. */

@@ -90,7 +90,7 @@ async function followPortal(theme: DesktopTheme, bus: Bus | null): Promise<void>
   if (value !== 0) take(value); // 0: no preference, so the toolkit's own choice stays
 }
 
-/** For desktops without a settings portal. */
+/** Whether the toolkit's settings ask for dark windows, for desktops without a settings portal. */
 function toolkitIsDark(env: Record<string, string | undefined>): boolean {
   if (env.GTK_THEME) return /[:-]dark$/i.test(env.GTK_THEME);
   try {

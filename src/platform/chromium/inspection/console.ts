@@ -105,7 +105,7 @@ export class PageConsole {
   }
 }
 
-/** With a word about the others. */
+/** The newest entries, with a word about those that were left out. */
 function newest(entries: ConsoleEntry[], most: number): ConsoleEntry[] {
   if (entries.length <= most) return entries;
   const left = entries.slice(0, entries.length - most);

@@ -12,7 +12,7 @@ export type McpServerConfig = {
   cwd?: string | undefined;
   /** For the program, and for `${NAME}` in headers. */
   env?: Record<string, string> | undefined;
-  /** Of a server elsewhere. */
+  /** The address of a server elsewhere. */
   url?: string | undefined;
   headers?: Record<string, string> | undefined;
 };
