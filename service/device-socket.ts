@@ -55,7 +55,7 @@ export class DeviceSockets {
     if (isDown) for (const line of this.#lines.keys()) line.terminate();
   }
 
-  /** As if its disk had been replaced. */
+  /** Forgets everything, as if the service's disk had been replaced. */
   forget(): void {
     for (const line of this.#lines.keys()) line.terminate();
     for (const { id } of this.#store.people()) this.documents.atOnce(() => this.documents.empty(id));
@@ -86,7 +86,7 @@ export class DeviceSockets {
   }
 
   #serve(line: WebSocket, token: string): void {
-    /** Also for who has signed out since. */
+    /** Refuses the line, also to somebody who has signed out since. */
     const refuse = () => line.close(NOT_SIGNED_IN, 'Sign in first.');
     const account = this.#store.account(token);
     if (!account) return refuse();

@@ -28,7 +28,7 @@ type Pushes = { subscriptions: Record<string, Subscription>; held: Held[] };
 export class Store {
   readonly file: string | undefined;
   readonly #data: Stored;
-  /** Some tokens are good no longer. */
+  /** Called when some sign-ins no longer count. */
   onSignedOut = (): void => {};
 
   constructor(name: string, file?: string) {

@@ -1,7 +1,7 @@
 import { GUEST_NAME } from '../shared/guest-wire.ts';
 
 declare global {
-  /** Asked for by the main process. */
+  /** The page's name, which the main process reads. */
   var quibName: string | undefined;
 }
 

@@ -2,7 +2,7 @@
 import { AD_TRACES, type AdAnswer, type AdSource, type AdTraces } from '../shared/ad-traces.ts';
 
 const PAUSE_MS = 50;
-/** In one message; a page may hold anything. */
+/** The most names in one message: a page may hold anything. */
 const MOST = 5000;
 const LONGEST = 500;
 
@@ -12,7 +12,7 @@ export function hideAds(): void {
   const asked = new Set<string>();
   /** The boxes of each source that may have been refused. */
   let boxes = new Map<string, Set<AdBox>>();
-  /** What the hidden ones had been told before. */
+  /** The style that hidden elements had before. */
   const hidden = new WeakMap<Element, string>();
   let traces = noTraces();
   let fresh = new Set<Element>();

@@ -19,7 +19,7 @@ export function whenRewritten(run: () => void): void {
   onRewritten.push(run);
 }
 
-/** Before any other script of this world. */
+/** Keeps our listeners when the page writes itself anew. Runs before any other script of this world. */
 export function keepListeners(): void {
   const addWindows = remember(window);
   let addDocuments = () => {};

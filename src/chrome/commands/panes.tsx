@@ -32,7 +32,7 @@ const DECLINED = 'Cancelled.';
 export function AccountsPane() {
   const [answer, reload] = useList(readAccounts);
   const dispatch = useDispatch();
-  /** What happens next is in another window. */
+  /** Closes the menu: what happens next is in another window. */
   const leave = () => dispatch({ ui: { quibMenu: false } });
   const [leaving, setLeaving] = useState<string | null>(null);
   const remove = async (localId: string) => {

@@ -11,7 +11,7 @@ export class ClosedPages<Held extends { page: TabPage }> {
     this.#end = end;
   }
 
-  /** Before the tabs go. */
+  /** Asks for the pages of these tabs to be kept, before the tabs go. */
   want(tabIds: string[]): void {
     for (const id of tabIds) this.#wanted.add(id);
   }

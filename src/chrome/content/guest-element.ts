@@ -137,7 +137,7 @@ class ControlledGuest implements GuestView {
   #lastRun = 0;
   /** Questions of which so far only one has told: the element, or the main process, which knows whether the page itself asks. */
   #questions: { text: string; from: 'shown' | 'told'; isOwn: PromiseWithResolvers<boolean> }[] = [];
-  /** What happened before anybody listened. */
+  /** News that came before anybody listened. */
   #unheard: Parameters<ControlledGuest['news']>[] | null = [];
 
   /** The element is named by the guest's token, until its page has taken that name and goes by another. */

@@ -22,7 +22,7 @@ export type GuestViewEvents = {
   /** Comes before "stop-loading"; the failed address has no "navigate". */
   'load-failed': [{ code: number; url: string; mainFrame: boolean }];
   'stop-loading': [];
-  /** Once for one crash. */
+  /** The page has crashed; told once for each time. */
   crashed: [];
   fullscreen: [boolean];
   /** Until the print dialog closes the page does not answer. */

@@ -20,7 +20,7 @@ export const popupsIn = (place: HTMLElement): GuestView[] =>
 const isInPage = (place: HTMLElement): boolean =>
   place.contains(document.activeElement) && document.activeElement?.localName === 'controlledframe';
 
-/** After a question, if something would be lost. */
+/** Closes the popup, after a question if something would be lost. */
 export const closePopup = ({ element }: GuestView): void =>
   void element.closest('.popup-frame')?.dispatchEvent(new Event('close'));
 

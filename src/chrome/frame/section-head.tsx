@@ -12,7 +12,7 @@ type SectionHeadProps = {
   count: number;
   load?: string;
   addLabel: string;
-  /** False when the press meant something else. */
+  /** Folds the section, or unfolds it. */
   onToggle(): void;
   onAdd(): void;
   onMenu(x: number, y: number): void;

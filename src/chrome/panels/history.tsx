@@ -14,7 +14,7 @@ import { LongList } from '../ui/long-list.tsx';
 import './panels.css';
 
 const SHOWN = 500;
-/** As in the style. */
+/** The height of a row, as in the style. */
 const ROW = 42;
 const HOUR_MS = 3_600_000;
 const UNDO_MS = 20_000;

@@ -8,7 +8,7 @@ import { DispatchCtx, StateCtx } from '../state/store-context.ts';
 import type { ChromePatch, ChromeState, Dispatch } from '../state/types.ts';
 import { actionToInvoke } from './app-carries-out.ts';
 
-/** What comes later was not asked for then. */
+/** A tab that comes later than this was not the one that was asked for. */
 const NEW_TAB_MS = 5000;
 
 export function PhoneStoreProvider({ children }: { children: ReactNode }) {

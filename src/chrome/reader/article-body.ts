@@ -40,7 +40,7 @@ export function fillPictures(body: HTMLElement, load: (url: string) => Promise<s
 
 const WORDS_A_MINUTE = 220;
 
-/** In minutes. */
+/** How many minutes the article takes to read. */
 export function readingTime(content: string): number {
   const words = content.replace(/<[^>]*>/g, ' ').match(/\S+/g)?.length ?? 0;
   return Math.max(1, Math.round(words / WORDS_A_MINUTE));

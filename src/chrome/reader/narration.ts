@@ -11,7 +11,7 @@ const REST = 5;
 
 export type NarrationState = {
   isListening: boolean;
-  /** What the slider shows. */
+  /** How far the voice is, as the slider shows it. */
   at: number;
   length: number;
   voice: string;

@@ -36,7 +36,7 @@ export type ChatCompanionSnapshot = ChatList & {
   targets: number;
   /** A list has come since this page started. */
   live: boolean;
-  /** Asked for and not answered yet. */
+  /** Actions that were asked for and not answered yet. */
   actions: (ChatAction & { handed?: true })[];
   actionResult: ChatActionResult | null;
   /** The last try to get the list is over, however it went. */

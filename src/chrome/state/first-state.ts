@@ -5,7 +5,7 @@ const known = Promise.withResolvers<void>();
 /** The window knows its tabs. */
 export const filled = known.promise;
 
-/** For what the user wants. */
+/** Does what the user wants once the window knows its tabs. */
 export function whenFilled(act: () => void): void {
   if (waiting) waiting.push(act);
   else act();

@@ -32,7 +32,7 @@ export class HistoryKeeper {
   #isWriter = false;
   /** Not known to be saved, oldest first. A private session's are never saved, and a new window of it gets them all. */
   #fresh: HistoryChange[] = [];
-  /** What stands under our own key. */
+  /** The changes that are stored under this window's own key. */
   #saved: HistoryChange[] = [];
   /** Keys of other windows whose changes are among ours now. */
   #adopted: string[] = [];

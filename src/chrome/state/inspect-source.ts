@@ -16,7 +16,7 @@ const UNWATCHED_MS = 30_000;
 /** Whether the main process knows the tabs, or does not want to: pages of other accounts are not for the inspector. */
 export type InspectSourceState = 'waiting' | 'ready' | 'refused';
 let told: InspectSourceState = 'waiting';
-/** How many look right now. */
+/** How many parts of the frame follow the pages right now. */
 let lookers = 0;
 const whenTold = new Set<() => void>();
 const whenChanged = new Set<() => void>();

@@ -22,7 +22,7 @@ export type ContentNav = {
   /** Also for a tab whose page is still being made. */
   loadInTab(tabId: string, url: string): void;
   back(): void;
-  /** From the warning about a known threat. */
+  /** Leads the tab away from the warning about a known threat. */
   toSafety(tabId: string): void;
   forward(): void;
   reload(): void;

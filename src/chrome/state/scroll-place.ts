@@ -1,7 +1,7 @@
 /** The sidebar's lists are drawn anew whenever it changes its form. Then they stand where they were left. */
 import { type RefObject, useLayoutEffect } from 'react';
 
-/** By their classes. */
+/** Lists that remember how far they are scrolled, by their classes. */
 export const LISTS = ['sb-scroll', 'rail-apps', 'strip'] as const;
 type List = (typeof LISTS)[number];
 

@@ -41,7 +41,7 @@ export function startLongPress({ pointerType, onFire }: { pointerType: string; o
   };
 }
 
-/** For what is held but never dragged. */
+/** Hears a long press on something that is never dragged. */
 export function trackLongPress(down: PointerEvent, onFire: (x: number, y: number) => void): void {
   if (!isTouchPointer(down.pointerType)) return;
   const longPress = startLongPress({ pointerType: down.pointerType, onFire: () => onFire(down.clientX, down.clientY) });

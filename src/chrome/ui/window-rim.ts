@@ -6,7 +6,7 @@ import { useEffect } from 'react';
 
 let dimmed = 0;
 
-/** Also after each change of the theme. */
+/** Gives the window's edge the frame's colour; called again after each change of the theme. */
 export function paintRim(): void {
   const rim = document.querySelector<HTMLMetaElement>('meta[name="theme-color"]');
   if (rim) rim.content = mix(colour('--bg'), dimmed > 0 ? colour('--wash') : [0, 0, 0, 0]);

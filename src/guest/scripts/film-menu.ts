@@ -6,7 +6,7 @@ import { sendFilm } from '../sent-film.ts';
 declare global {
   /** Films that the pointer came near, by the number that the main process was told, until their menus are known. */
   var quibFilms: Map<number, HTMLVideoElement> | undefined;
-  /** Of the menu at hand. */
+  /** The button in the film's menu that was found just now. */
   var quibFilmButton: HTMLElement | undefined;
 }
 

@@ -8,7 +8,7 @@ import type { PageScripts } from '../../shared/page-scripts.ts';
 
 const run: PageScripts['lane'] = () => {
   const narrow = (text: string) => globalThis.quibSend!(text);
-  /** What waits for the socket. */
+  /** Texts that wait for the socket. */
   let early: string[] = [];
   const wait = (text: string) => void early.push(text);
   const useNarrow = () => {

@@ -1,7 +1,7 @@
 /** In a window's own page, which knows what is private there and where. Of that only colours and shapes are left. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 
-/** Of the picture's pixels, in each direction. */
+/** So many of the picture's pixels become one, in each direction. */
 const GRAIN = 24;
 /** What pages show and people write, and what panels list: history, passwords, conversations. */
 const PRIVATE = [

@@ -180,7 +180,7 @@ async function secretCall(secrets: PublishSecrets, name: string, { path, body }:
   return NOT_FOUND;
 }
 
-/** In the same time whatever was given. */
+/** Compares two words, in the same time whatever was given. */
 const isSame = (given: string, wanted: string): boolean => {
   const digest = (word: string) => createHash('sha256').update(word).digest();
   return timingSafeEqual(digest(given), digest(wanted));

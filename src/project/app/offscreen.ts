@@ -6,7 +6,7 @@ export type Size = { width: number; height: number };
 
 /** What has not loaded by then is taken as it is: whoever asked sees the error, or half a page. */
 const LOAD_MS = 8000;
-/** For the first picture. */
+/** Time for the page to draw after it has loaded. */
 const SETTLE_MS = 250;
 const LINGER_MS = 30_000;
 

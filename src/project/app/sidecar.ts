@@ -21,7 +21,7 @@ type Parts = {
   /** Where it finds what only we can do, and what it shows there to be let in. */
   ipc: { port: number; token: string };
   isLocal: boolean;
-  /** While the program ends nothing comes back. */
+  /** Whether the program is ending: then the sidecar does not come back. */
   isEnding(): boolean;
   /** Says how far the start of the sidecar is. */
   tell(progress: StartupProgress): void;

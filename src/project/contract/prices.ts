@@ -53,7 +53,7 @@ export function subscriptionOf({ id, provider }: Billed): SubscriptionKey {
 
 export const isQuibnetModel = (model: Billed): boolean => subscriptionOf(model) === 'quibnet';
 
-/** Where only the id is known. */
+/** The same where only the model's id is known. */
 export const isQuibnetModelId = (id: string): boolean =>
   !isSubscriptionProvider(id) && id !== 'claude-code' && !id.startsWith('claude-code:');
 
@@ -114,7 +114,7 @@ export type UsageBreakdown = {
   cacheReadTokens: number;
   cacheCreationTokens: number;
 };
-/** In dollars. */
+/** What a session cost, in dollars. */
 export type CostEstimate = {
   total: number;
   parts: { input: number; output: number; cacheRead: number; cacheWrite: number };

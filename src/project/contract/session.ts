@@ -200,7 +200,7 @@ export const SessionSnapshot = z.object({
       additionalSpecModels: texts,
       synthesisModel: text,
       injectionStyle: InjectionStyle.optional(),
-      /** Of older sessions; changes nothing. */
+      /** A field of older sessions, which changes nothing. */
       freshSurvivor: bool.optional(),
     })
     .optional(),

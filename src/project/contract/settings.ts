@@ -99,6 +99,6 @@ export const settingsRequests = {
 
   getUserSettings: req({ input: {}, output: UserSettings }),
   updateUserSettings: req({ input: UserSettingsPatch, output: UserSettings }),
-  /** Both kinds, and no sign-in. */
+  /** Resets both kinds of settings, and no sign-in. */
   resetUserSettings: req({ input: {}, output: UserSettings }),
 };

@@ -70,7 +70,7 @@ export function leaveField(): void {
   if (field instanceof HTMLElement && field.matches(FIELDS) && !field.closest('.cmdk, .dialog')) field.blur();
 }
 
-/** As far as the engine has told. */
+/** Whether the element has the keyboard, as far as the engine has told. */
 export const hasKeyboard = (element: HTMLElement): boolean => document.activeElement === element && !isHere;
 
 /** `isAstray`: a key has just shown that the element does not have what it seems to have. */

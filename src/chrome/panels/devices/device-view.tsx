@@ -10,7 +10,7 @@ import { TileIcon } from '../../ui/tile-icon.tsx';
 import { LongList } from '../../ui/long-list.tsx';
 import { useDeviceTabs } from './use-devices.ts';
 
-/** As in the style. */
+/** The height of a row, as in the style. */
 const ROW = 42;
 
 type DeviceViewProps = { sessionId: string; title: string; isSelf: boolean; onBack(): void; onShutDown(): void };

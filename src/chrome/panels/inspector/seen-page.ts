@@ -49,7 +49,7 @@ export class SeenPage {
       }) as Promise<Answer>;
   }
 
-  /** Until the result is called. */
+  /** Follows the page until the function that this answers is called. */
   watch(): () => void {
     const { subscribe } = vantle.inspect;
     const ends = [

@@ -15,7 +15,7 @@ type LoginListProps = {
   onOpen(id: string | null): void;
   findingOf(login: CredentialMetadata): string | null;
   details(login: CredentialMetadata): ReactNode;
-  /** After the last one. */
+  /** Stands after the last login. */
   children: ReactNode;
 };
 
