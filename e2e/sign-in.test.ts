@@ -42,6 +42,15 @@ test('signed out, the sign-in page comes first, and the address that was asked f
   await app.start();
   await app.tab('quibnet.test/oauth');
   expect(await app.windows()).toEqual([]);
+
+  await signIn(app, 'Ada');
+  const last = await app.window();
+  await last.click('[data-id=sidebar-account]');
+  await last.click('text=Sign out and delete my data…');
+  expect(await app.answer('Delete')).toContain('Account: Ada');
+  await expect.poll(() => app.read('browser-accounts.json'), patient).not.toContain('Ada');
+  await app.tab('quibnet.test/oauth');
+  expect([await app.windows(), app.read('dock-store.json')]).toEqual([[], null]);
 });
 
 test('who is signed in is known without an answer of the service; who signs out on its page leaves nothing to the next person', async () => {

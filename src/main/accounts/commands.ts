@@ -48,6 +48,10 @@ export const accountCommands: Commands = {
     question: ({ shell }, { id }) => mayDelete(shell, String(id ?? '')),
     confirmed: ({ shell }, { id }) => deleteData(shell, String(id ?? '')),
   },
+  'accounts-leave': {
+    question: ({ shell, localId }) => ({ names: nameOf(shell.accounts.byLocalId(localId)) }),
+    confirmed: ({ shell, localId }) => leave(shell, localId),
+  },
   'refresh-account': ({ shell, localId }) => refreshAccount(shell, true, localId).then(() => ({ ok: true })),
   'set-search-engine': ({ shell }, { queryUrl }) => chooseSearchEngine(shell, queryUrl),
   'quib-token': quibToken,
@@ -89,6 +93,24 @@ async function signOut(shell: Shell, entry: AccountEntry | null): Promise<Comman
   return { ok: true, switchedTo: null };
 }
 
+async function leave(shell: Shell, localId: string): Promise<CommandAnswer<'accounts-leave'>> {
+  const { accounts, platform, windows } = shell;
+  const closed = windows
+    .ofAccount(localId)
+    .map((window) => new Promise<void>((resolve) => window.once('closed', () => resolve())));
+  const isOut = await signOut(shell, accounts.byLocalId(localId));
+  if (!isOut.ok) return isOut;
+  await Promise.all(closed);
+  const outcome = await deleteData(shell, localId);
+  // The window that asked has gone.
+  if (!outcome.ok)
+    void platform.dialogs.messageBox({
+      ...{ type: 'warning', title: 'Delete account data', buttons: ['OK'] },
+      ...{ message: 'The account is still here', detail: outcome.error },
+    });
+  return outcome;
+}
+
 /** At the start: the engine writes its cookies up to half a minute late, so one that was cut off may bring a sign-in back. */
 export async function keepSignedOut(shell: Shell): Promise<void> {
   for (const { localId, signedOut } of shell.accounts.retained()) if (signedOut) await removeSignIn(shell, localId);
@@ -112,8 +134,10 @@ function mayDelete(shell: Shell, id: string): ToConfirm<CommandAnswer<'accounts-
     return { answer: refuse('That account keeps its data in the main profile directory.') };
   if (isOpen(shell, id)) return { answer: refuse('Close every window for this account first.') };
   if (!entry || entry.vacant) return { answer: refuse('Account not found.') };
-  return { names: entry.name && `Account: ${entry.name}` };
+  return { names: nameOf(entry) };
 }
+
+const nameOf = (entry: AccountEntry | null) => entry?.name && `Account: ${entry.name}`;
 
 async function deleteData(shell: Shell, id: string): Promise<CommandAnswer<'accounts-delete-data'>> {
   const { accounts, state, userData } = shell;
