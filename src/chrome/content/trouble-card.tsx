@@ -18,7 +18,7 @@ const REASONS: Record<number, string> = {
   [-109]: 'The server cannot be reached.',
   [-118]: 'The server took too long to answer.',
   [-137]: 'There is no server of this name.',
-  [-302]: 'No page opens at an address of this kind.',
+  [-302]: 'This address is for another program, not for a page.',
   [-310]: 'The page leads back to itself again and again.',
   [-324]: 'The server sent nothing.',
   [-400]: 'It is the answer to a form that you sent. Reload sends the form again.',

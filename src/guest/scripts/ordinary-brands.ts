@@ -22,7 +22,7 @@ function cleanFirstRequest(element: Watched): void {
     urlPatterns: ['https://*/*'], // others are told no names
     resourceTypes: ['main-frame'],
     blocking: true,
-    includeHeaders: 'all',
+    includeHeaders: 'cors', // with "all" the engine takes a longer way
   });
   const clean = (event: Event) => {
     interceptor.removeEventListener('beforesendheaders', clean);
