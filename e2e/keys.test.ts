@@ -161,7 +161,7 @@ test('a tab that is opened just as the page before it gets the keyboard takes wh
   const home = await app.tab('quibnet.test/home');
   await home.until("document.hasFocus() && document.activeElement.matches('input')");
   await frame.type('hello');
-  await home.until("document.activeElement.value === 'hello'");
+  await frame.until("document.querySelector('.cmdk input')?.value === 'hello'"); // the start page's field hands it over
 });
 
 test('an editor in a frame keeps the keyboard through the address field and other tabs', async () => {

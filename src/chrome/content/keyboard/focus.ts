@@ -28,12 +28,15 @@ addEventListener(
 );
 
 const RETAKES = 4;
+/** Ends what holds the keyboard for a field. */
+let letGo = () => {};
 
 /**
  * For a field of the frame that was just asked for. A page that has come at the same moment takes the keyboard late, and then each
  * side believes that the other has it. Returns what lets go.
  */
 export function holdKeyboard(field: HTMLElement): () => void {
+  letGo();
   field.focus();
   let looks = 0;
   const timer = setInterval(() => {
@@ -44,9 +47,10 @@ export function holdKeyboard(field: HTMLElement): () => void {
     if (focused instanceof HTMLElement) focused.blur(); // or the engine has nothing to do
     field.focus();
   }, MOVE_MS);
-  const letGo = () => clearInterval(timer);
-  addEventListener('pointerdown', letGo, { once: true, capture: true });
-  return letGo;
+  const end = () => clearInterval(timer);
+  addEventListener('pointerdown', end, { once: true, capture: true });
+  letGo = end;
+  return end;
 }
 
 /** Longer than it takes until the tab is there that a press has asked for. */
@@ -66,6 +70,7 @@ export const isPressedFor = (): boolean => performance.now() - pressed < PRESS_M
 
 /** Who goes to another tab means its page with what they type next, whichever field of the frame they come from. */
 export function leaveField(): void {
+  letGo();
   const field = document.activeElement;
   if (field instanceof HTMLElement && field.matches(FIELDS) && !field.closest('.cmdk, .dialog')) field.blur();
 }
