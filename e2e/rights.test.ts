@@ -42,6 +42,15 @@ test('an app asks for files and programs, the user types "yes", and can take it 
   expect(await ask(again, 'fs.readFile', { path: 'list' })).toEqual({ content: 'milk' });
 
   const frame = await app.window();
+
+  // Who may look into open pages sees those of this very moment.
+  await begin(again, "QuibNative.invoke('inspect.listTargets')");
+  await app.answer('Allow until I quit');
+  expect(await again.run('outcome')).toHaveProperty('targets');
+  await openTab(frame, 'alpha.test/page?title=Fresh');
+  await app.tab('title=Fresh');
+  expect(JSON.stringify(await ask(again, 'inspect.listTargets'))).toContain('title=Fresh');
+
   await frame.run("vantle.invoke('app-grants')");
   const settings = await app.page('/blank.html');
   await settings.click('text=Take back');

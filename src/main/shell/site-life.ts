@@ -86,16 +86,16 @@ class SiteLife {
   }
 
   #pagesOf({ identity, origin }: Site): Contents[] {
-    return this.#pages().filter(
-      ({ session, url, destroyed }) => !destroyed && session === identity.session && URL.parse(url)?.origin === origin,
-    );
+    // One that still loads counts by where it was sent.
+    const isOf = ({ url, wanted }: Contents) => URL.parse(url || wanted)?.origin === origin;
+    return this.#pages().filter((page) => !page.destroyed && page.session === identity.session && isOf(page));
   }
 
   #look(): void {
     for (const [key, site] of this.#sites) {
       for (const document of site.documents) if (document.aborted) site.documents.delete(document);
       const pages = this.#pagesOf(site);
-      if (pages.length > 0) site.last = pages.map(({ url }) => url);
+      if (pages.length > 0) site.last = pages.map(({ url, wanted }) => url || wanted);
       site.missed = site.documents.size > 0 || pages.length > 0 ? 0 : site.missed + 1;
       if (site.missed < MISSES && !site.identity.closed.aborted) continue;
       this.#sites.delete(key);
