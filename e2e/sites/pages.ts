@@ -66,6 +66,10 @@ export const pages: Record<string, Page> = {
         .writeHead(200, { 'content-type': 'text/html', 'accept-ch': 'Sec-CH-UA-Full-Version-List' })
         .end(JSON.stringify(Object.entries(request.headers).filter(([name]) => /^(sec-ch-|user-agent)/.test(name)))),
   },
+  '/asks': {
+    about: 'Asks with its first script',
+    body: '<script>document.title = `Said ${confirm("Well?")}`</script>',
+  },
   '/rights': {
     about: 'Keeps what its first script found that it may do',
     body: '<script>const first = Notification.permission</script>',

@@ -44,6 +44,8 @@ export type GuestRequest =
   | ['back' | 'forward' | 'reload' | 'leave-fullscreen' | 'stop-find' | 'interrupt' | 'halt', string]
   | ['run', string, number, string, boolean]
   | ['answer', string, number, unknown]
+  /** Whether the page itself asks the user this, or a frame that may not. */
+  | ['asker', string, number, text: string]
   | ['edit', string, 'cut' | 'copy' | 'paste']
   /** A key that came to the frame, but was meant for the page. */
   | ['key', string, TimedKey]

@@ -378,6 +378,10 @@ export class Guests {
         return void this.#copyImage(page, message[2], message[3]).catch(() => {}); // no picture there, or the page has gone meanwhile
       case 'replace-misspelling':
         return replaceWord(page, message[2]);
+      case 'asker': {
+        const [, , id, text] = message;
+        return void page.isAsking(text).then((isOwn) => owner.send(GUEST_PORT, 'answer', token, [id, true, isOwn]));
+      }
       case 'run': {
         const [, , id, script, inPage] = message;
         const answer = (ok: boolean, value: unknown) => owner.send(GUEST_PORT, 'answer', token, [id, ok, value]);

@@ -120,6 +120,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     wantKeyboard: () => this.element?.tell('keyboard'),
   });
   #consoleOn = false;
+  /** Questions to the user of which the engine or the element has told so far, but not both. */
+  #questions: { text: string; from: 'engine' | 'element'; isOwn: PromiseWithResolvers<boolean> }[] = [];
   #wantsTools = false;
   #isPressTaken = false;
   #heardAt = -PRESS_MS;
@@ -321,7 +323,22 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (type === 'beforeunload' || !target || sessionId !== target.sessionId) return;
     const isOwn = frameId === target.targetId || (await this.#frames?.sessionOf(frameId)) === sessionId;
     if (!isOwn) void this.#link.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {}); // ended meanwhile
-    this.element?.tell('asker', { text: message, isOwn });
+    this.#question(message, 'engine').resolve(isOwn);
+  }
+
+  /** Whether the page itself has put the question that its element was told of. */
+  isAsking(text: string): Promise<boolean> {
+    return this.#question(text, 'element').promise;
+  }
+
+  /** Either of the two may tell of a question first. */
+  #question(text: string, from: 'engine' | 'element'): PromiseWithResolvers<boolean> {
+    const known = this.#questions.find((one) => one.text === text && one.from !== from);
+    this.#questions = this.#questions.filter((one) => one !== known);
+    if (known) return known.isOwn;
+    const isOwn = Promise.withResolvers<boolean>();
+    this.#questions.push({ text, from, isOwn });
+    return isOwn;
   }
 
   /** The engine tells nothing of a blank page's document, yet shortcuts must work there too. */
