@@ -26,3 +26,17 @@ test('a tab opened before the first state arrives stays open beside the stored o
   expect(tabs.find(({ id }) => id === activeTabId)?.url).toBe('https://early.test/');
   dock.dispose();
 });
+
+test('when another window closes the tab in front, its neighbour comes, and no saved page that sleeps', () => {
+  const store = createChromeStore();
+  const dock = syncDock(store, async () => ({ ok: true, dockRevision: 1, dockVersion: 1 }));
+  const [open, closed] = [mkTab('https://open.test/'), mkTab('https://closed.test/')];
+  const url = 'https://saved.test/';
+  const saved = { ...mkTab(url, null, 'g1'), savedUrl: url, hibernated: true };
+  const groups = [{ id: 'g1', title: 'Saved', order: 0 }];
+  const lists = { apps: [], groups, tabs: [saved, open, closed] };
+  dock.receive({ privateWindow: false, dockRevision: 1, dockVersion: 1, ...lists, activeTabId: closed.id });
+  dock.receive({ dockRevision: 2, dockVersion: 2, ...lists, tabs: [saved, open] });
+  expect(store.getState()).toMatchObject({ activeTabId: open.id, tabs: [{ id: saved.id }, { id: open.id }] });
+  dock.dispose();
+});

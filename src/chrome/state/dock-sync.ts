@@ -2,10 +2,11 @@
 import type { ToldState } from '../../shared/bridge/shell.ts';
 import { DockClient, type DockClientOptions, type DockModel } from '../../shared/dock-client.ts';
 import type { ChromeConfig, DockPatch } from '../../shared/records.ts';
-import { addTab } from './app-model.ts';
+import { addTab, dockOf, removeTab } from './app-model.ts';
 import { isConfigOutdated } from './config-writes.ts';
 import { markIds, primeIds } from './ids.ts';
 import { verdicts } from './pwa-verdict-cache.ts';
+import { isPutAway } from './saved-tab.ts';
 import type { ChromeStore } from './store.ts';
 import type { ChromePatch, ChromeState } from './types.ts';
 import { takeLists } from './undo-close.ts';
@@ -121,7 +122,10 @@ function receivedLists(state: ChromeState, received: Partial<DockModel>): Partia
   if (!tabs) return next;
   primeIds(tabs, apps ?? [], groups ?? []);
   if (received.activeTabId === undefined) {
-    const active = tabs.find(({ id }) => id === state.activeTabId) ?? tabs[0];
+    const find = (wanted: string | null) => tabs.find(({ id }) => id === wanted);
+    // When another window has closed it, the next one comes as if it had been closed here.
+    const next = () => state.activeTabId && find(removeTab(dockOf(state), state.activeTabId).activeTabId);
+    const active = find(state.activeTabId) || next() || tabs.find((tab) => !isPutAway(tab)) || tabs[0];
     next.activeTabId = active?.id ?? null;
     next.activeAppId = active?.app ?? null;
   }
