@@ -124,8 +124,8 @@ function receivedLists(state: ChromeState, received: Partial<DockModel>): Partia
   if (received.activeTabId === undefined) {
     const find = (wanted: string | null) => tabs.find(({ id }) => id === wanted);
     // When another window has closed it, the next one comes as if it had been closed here.
-    const next = () => state.activeTabId && find(removeTab(dockOf(state), state.activeTabId).activeTabId);
-    const active = find(state.activeTabId) || next() || tabs.find((tab) => !isPutAway(tab)) || tabs[0];
+    const neighbour = () => state.activeTabId && find(removeTab(dockOf(state), state.activeTabId).activeTabId);
+    const active = find(state.activeTabId) || neighbour() || tabs.find((tab) => !isPutAway(tab)) || tabs[0];
     next.activeTabId = active?.id ?? null;
     next.activeAppId = active?.app ?? null;
   }
