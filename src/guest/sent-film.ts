@@ -6,6 +6,11 @@ import { allCandidates } from './peers.ts';
 
 export type SentFilm = { offer: unknown; connect(answer: unknown): Promise<void>; end(): void };
 
+/** What the floating picture shows of the player. `place` is null for what has no end, as a broadcast. */
+export type FilmState = { plays: boolean; place: Required<MediaPositionState> | null };
+
+const CHANGES = ['play', 'pause', 'seeked', 'durationchange', 'ratechange'];
+
 /** Rejects for films of other sites that do not share them, and for protected ones. */
 export async function sendFilm(video: HTMLVideoElement, ended: () => void = () => {}): Promise<SentFilm> {
   const stream = (video as unknown as { captureStream(): MediaStream }).captureStream();
@@ -14,12 +19,21 @@ export async function sendFilm(video: HTMLVideoElement, ended: () => void = () =
   const peer = new RTCPeerConnection();
   peer.addTrack(track, stream);
   const buttons = peer.createDataChannel('buttons');
-  buttons.onmessage = ({ data }) => (data === 'play' ? void video.play().catch(() => {}) : video.pause());
-  const tellState = () => buttons.readyState === 'open' && buttons.send(video.paused ? 'paused' : 'playing');
+  buttons.onmessage = ({ data }) => {
+    if (data === 'play') video.play().catch(() => {});
+    else if (data === 'pause') video.pause();
+    else video.currentTime = Number(data);
+  };
+  const tellState = () => {
+    const { duration, playbackRate, currentTime: position, paused } = video;
+    const place = Number.isFinite(duration) && duration > 0 ? { duration, playbackRate, position } : null;
+    const state: FilmState = { plays: !paused, place };
+    if (buttons.readyState === 'open') buttons.send(JSON.stringify(state));
+  };
   buttons.onopen = tellState;
-  for (const type of ['play', 'pause']) video.addEventListener(type, tellState);
+  for (const type of CHANGES) video.addEventListener(type, tellState);
   buttons.onclose = () => {
-    for (const type of ['play', 'pause']) video.removeEventListener(type, tellState);
+    for (const type of CHANGES) video.removeEventListener(type, tellState);
     peer.close();
     ended();
   };

@@ -1,8 +1,10 @@
 /** In a window's own page: shows the film of one of its pages in a picture that floats over everything. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { allCandidates } from '../peers.ts';
+import type { FilmState } from '../sent-film.ts';
 
 const FIRST_PICTURE_MS = 5000;
+const WIND_SECONDS = 10;
 
 const run: PageScripts['floating-film'] = async (offer, webContentsId) => {
   if (!offer) {
@@ -44,12 +46,31 @@ export default run;
 /** Its buttons are for the page's player, whose state they show. */
 function followButtons(video: HTMLVideoElement, channel: RTCDataChannel, end: () => void): void {
   const { mediaSession } = navigator;
+  const actions: MediaSessionAction[] = ['play', 'pause', 'seekto', 'seekbackward', 'seekforward'];
+  let place: FilmState['place'] = null;
+  let toldAt = 0;
+  const now = () => {
+    const passed = mediaSession.playbackState === 'playing' ? (performance.now() - toldAt) / 1000 : 0;
+    return place ? place.position + passed * place.playbackRate : 0;
+  };
+  const wind = (by: number) => channel.send(String(Math.max(0, now() + by)));
   channel.onmessage = ({ data }) => {
-    mediaSession.playbackState = data;
+    const state = JSON.parse(data) as FilmState;
+    place = state.place;
+    toldAt = performance.now();
+    mediaSession.playbackState = state.plays ? 'playing' : 'paused';
+    // The engine's button goes by the picture here, which would play on.
+    if (state.plays) video.play().catch(() => {});
+    else video.pause();
+    mediaSession.setPositionState(place ?? undefined);
+    const canWind = place !== null;
+    mediaSession.setActionHandler('seekto', canWind ? ({ seekTime = 0 }) => channel.send(String(seekTime)) : null);
+    mediaSession.setActionHandler('seekbackward', canWind ? () => wind(-WIND_SECONDS) : null);
+    mediaSession.setActionHandler('seekforward', canWind ? () => wind(WIND_SECONDS) : null);
   };
   channel.onclose = async () => {
-    mediaSession.setActionHandler('play', null);
-    mediaSession.setActionHandler('pause', null);
+    for (const action of actions) mediaSession.setActionHandler(action, null);
+    mediaSession.setPositionState();
     if (document.pictureInPictureElement === video) await document.exitPictureInPicture().catch(() => {});
     end();
   };
