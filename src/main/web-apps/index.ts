@@ -6,12 +6,12 @@ import { type PageCaller, Refusal } from '../calls/index.ts';
 import { resolveForApp } from '../daemon/index.ts';
 import { showNews } from '../notices/index.ts';
 import { askPermission } from '../permissions/index.ts';
-import { type AppCalls, type Capability, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
+import { type AppCalls, type Capability, type Shell, tell } from '../shell/index.ts';
 import { readWebManifest } from '../sites/index.ts';
 import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { alarms, alertCalls } from './alerts.ts';
 import { noticeTopics, pressed } from './notice-presses.ts';
-import { windowCalls, windowOf } from './window-calls.ts';
+import { contextOf, windowCalls, windowOf } from './window-calls.ts';
 
 const POSITION_MS = 10_000;
 /** Alarms that were missed can wait until the start is over. */
@@ -135,9 +135,6 @@ export const webApps: Capability = {
   calls: { ...calls, ...alertCalls, ...windowCalls },
   topics: noticeTopics,
 };
-
-const contextOf = (shell: Shell, page: Contents): ShellWindowContext | null =>
-  page.window && shell.contextOf(page.window);
 
 /** What other sites show within an app is not the app's to see. */
 function refuseStrangers(page: Contents, origin: string): void {

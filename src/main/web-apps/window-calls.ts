@@ -6,7 +6,8 @@ import { windowPicture } from '../feedback/index.ts';
 import type { AppCalls, Shell, ShellWindowContext } from '../shell/index.ts';
 import { MENU_ACTIONS } from './menu-actions.ts';
 
-const contextOf = (shell: Shell, { window }: Contents): ShellWindowContext | null => window && shell.contextOf(window);
+export const contextOf = (shell: Shell, { window }: Contents): ShellWindowContext | null =>
+  window && shell.contextOf(window);
 
 export const windowCalls: AppCalls = {
   async 'capture-screenshot'({ page }, _, shell) {
