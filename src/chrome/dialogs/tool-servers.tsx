@@ -68,7 +68,7 @@ export function ToolServers() {
             {outcome.name}: {outcome.text}
           </p>
         ) : null}
-        <ul className="tool-servers">
+        <ul className="tool-servers scrolls">
           {entries.map((entry) => (
             <Entry key={entry.id} entry={entry} isKnown={known.includes(entry.config.name)} isBusy={isBusy} add={add} />
           ))}
