@@ -69,11 +69,6 @@ function GroupChatForm({ group }: { group: TabGroup }) {
               >
                 Open
               </button>
-              {renamed && liveTitle ? (
-                <button type="button" className="button" onClick={() => link({ id: linked, title: liveTitle })}>
-                  Update saved title
-                </button>
-              ) : null}
               <button
                 type="button"
                 className="button"
@@ -84,6 +79,12 @@ function GroupChatForm({ group }: { group: TabGroup }) {
               >
                 Remove link
               </button>
+              {/* Last, since it goes with its press: a second one would meet whatever follows. */}
+              {renamed && liveTitle ? (
+                <button type="button" className="button" onClick={() => link({ id: linked, title: liveTitle })}>
+                  Update saved title
+                </button>
+              ) : null}
             </div>
           </div>
         ) : null}
