@@ -40,6 +40,9 @@ test("a mail or a call is offered to the user's program after a press and a ques
   await tab.click('#strange');
   expect(await app.answer('Open meetings')).toContain('alpha.test has a link for it: strange:thing');
   await until(() => opened().at(-1) === 'strange:thing', 'the program');
+  await tab.click('#led');
+  expect(await app.answer('Cancel')).toContain('strange:led');
+  await tab.until("location.pathname === '/ways' && document.readyState === 'complete'"); // not the engine's error
   app.launch(['https://alpha.test/meeting']);
   const meeting = await app.tab('/meeting');
   expect(await app.answer('Cancel')).toContain('Open meetings?');

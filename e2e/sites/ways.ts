@@ -26,6 +26,7 @@ const LINKS: [id: string, attributes: string][] = [
   ['mail', 'href="mailto:ada@alpha.test?subject=Hello"'],
   ['phone', 'href="tel:+4912345"'],
   ['strange', 'href="strange:thing"'],
+  ['led', 'href="/redirect?to=strange:led"'],
 ];
 
 export const ways: Record<string, Page> = {

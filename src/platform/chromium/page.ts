@@ -362,7 +362,13 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   aborted(failure: LoadFailure): void {
     // Only the engine sees where a server leads, and what a frame begins with.
-    if (failure.code === UNKNOWN_SCHEME) this.told('outside', failure.url);
+    if (failure.code === UNKNOWN_SCHEME) {
+      this.told('outside', failure.url);
+      const before = this.url;
+      // The engine has put its error in the place of the page, as if that had gone on.
+      if (failure.mainFrame && /^https?:/.test(before) && !this.posted)
+        this.once('failed-load', () => this.undo(before));
+    }
     this.#loads.aborted(failure);
   }
   redirected(address: string): void {
