@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
@@ -120,6 +121,8 @@ test('size, place, theme and zoom return; a link leads to the browser and leaves
   const opened = join(programs, 'opened');
   writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\necho "$*" >> ${opened}\n`, { mode: 0o755 });
   const env = { ...project.env, PATH: `${programs}:${process.env.PATH}` };
+  // Where nobody answers, a busy machine has the time to stop.
+  await using silent = createServer((socket) => socket.on('error', () => {}).resume()).listen(0, '127.0.0.1');
   await using app = await startApp({ ...project, env, start: false });
   const folder = join(app.home, '.quib-vantle');
   mkdirSync(folder);
@@ -136,12 +139,14 @@ test('size, place, theme and zoom return; a link leads to the browser and leaves
     'rgb(0, 0, 0)',
   ]);
   await page.until('Math.abs(devicePixelRatio - 1.44) < 0.01');
+  await until(() => silent.listening, 'a server');
+  const away = `http://127.0.0.1:${(silent.address() as AddressInfo).port}/`;
   await page.run(
-    "document.body.append(Object.assign(document.createElement('a'), { href: 'https://else.test/', textContent: 'Away' }))",
+    `document.body.append(Object.assign(document.createElement('a'), { href: '${away}', textContent: 'Away' }))`,
   );
   await page.click('text=Away');
   await until(() => existsSync(opened), 'the link in the browser');
-  expect(readFileSync(opened, 'utf8')).toBe('https://else.test/\n');
+  expect(readFileSync(opened, 'utf8')).toBe(`${away}\n`);
   expect(await page.run('location.hostname')).toBe('localhost');
   await page.hasKeyboard();
   await page.press('Control+-');
