@@ -10,10 +10,11 @@ export const RUN_MARK = 'QUIB_RUN';
 
 /**
  * "g": a session of its own, with everything in it; "p": one process; "m": all that carry a mark; "a": all of an account that is there for
- * our programs alone.
+ * our programs alone. A program that is just starting another one has no environment for a moment, so marks are looked for thrice.
  */
 const SCRIPT = `
 left=
+marks=
 while read -r sign child; do
   rest=
   for one in $left; do [ "$one" = "$child" ] || rest="$rest $one"; done
@@ -23,10 +24,7 @@ done
 for child in $left; do
   pid=\${child#?}
   if [ "$child" = "p$pid" ]; then kill -KILL "$pid"; continue; fi
-  if [ "$child" = "m$pid" ]; then
-    kill -KILL $(grep -lzxF "${RUN_MARK}=$pid" /proc/[0-9]*/environ | cut -d/ -f3)
-    continue
-  fi
+  if [ "$child" = "m$pid" ]; then marks="$marks $pid"; continue; fi
   if [ "$child" = "a$pid" ]; then sudo -n -u "$pid" /bin/kill -KILL -- -1; continue; fi
   for stat in /proc/[0-9]*/stat; do
     read -r line < "$stat" || continue
@@ -35,6 +33,10 @@ for child in $left; do
     [ "$4" = "$pid" ] && kill -KILL "\${one#/proc/}"
   done
   kill -KILL -- "-$pid"
+done 2>/dev/null
+[ -z "$marks" ] || for look in 1 2 3; do
+  for mark in $marks; do kill -KILL $(grep -lzxF "${RUN_MARK}=$mark" /proc/[0-9]*/environ | cut -d/ -f3); done
+  sleep 1
 done 2>/dev/null
 `;
 
