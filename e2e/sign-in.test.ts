@@ -1,16 +1,14 @@
+import { once } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { signIn as enterName } from './harness/accounts.ts';
 import { type App, startApp } from './harness/app.ts';
 
 const patient = { timeout: 30_000 };
 
-async function signIn(app: App, name: string, address = 'quibnet.test/oauth'): Promise<void> {
-  const gate = await app.tab(address);
-  await gate.click('input[name=name]');
-  await gate.type(name);
-  await gate.press('Enter');
-}
+const signIn = async (app: App, name: string, address = 'quibnet.test/oauth') =>
+  enterName(await app.tab(address), name);
 
 const logs = (app: App): string => {
   const folder = join(app.home, '.quib-vantle/logs');
@@ -47,10 +45,15 @@ test('signed out, the sign-in page comes first, and the address that was asked f
   const last = await app.window();
   await last.click('[data-id=sidebar-account]');
   await last.click('text=Sign out and delete my data…');
-  expect(await app.answer('Delete')).toContain('Account: Ada');
-  await expect.poll(() => app.read('browser-accounts.json'), patient).not.toContain('Ada');
-  await app.tab('quibnet.test/oauth');
-  expect([await app.windows(), app.read('dock-store.json')]).toEqual([[], null]);
+  const exited = once(app.main, 'exit');
+  await (await app.question()).click('text=Delete');
+  await exited;
+  expect(app.read('dock-store.json')).toBeNull();
+  await app.stop();
+  await app.start();
+  await signIn(app, 'Bob'); // who is the first here now
+  await (await app.window()).until("document.querySelector('[data-id=sidebar-account-name]')?.innerText === 'Bob'");
+  expect(JSON.parse(app.read('browser-accounts.json')!).accounts).toMatchObject([{ name: 'Bob', localId: 'default' }]);
 });
 
 test('who is signed in is known without an answer of the service; who signs out on its page leaves nothing to the next person', async () => {

@@ -19,6 +19,8 @@ import {
 } from '../shell/index.ts';
 import { chooseSearchEngine } from './search-engine-choice.ts';
 
+/** Ends the program. */
+export const quit = perShell(() => () => {});
 /** Local ids whose data is just being deleted. */
 const leaving = perShell(() => new Set<string>());
 const NOT_HERE = { ok: false as const, error: 'That account is not signed in here.' };
@@ -102,6 +104,8 @@ async function leave(shell: Shell, localId: string): Promise<CommandAnswer<'acco
   if (!isOut.ok) return isOut;
   await Promise.all(closed);
   const outcome = await deleteData(shell, localId);
+  // Whoever signs in next is the first here, whose apps may do more. That takes a new start.
+  if (outcome.ok && localId === DEFAULT_LOCAL_ID && windows.all().length === 0) quit.of(shell)();
   // The window that asked has gone.
   if (!outcome.ok)
     void platform.dialogs.messageBox({
