@@ -101,6 +101,9 @@ export function reportInput({ shortcuts, isService }: { shortcuts: boolean; isSe
   quibHost.on('quib:keep-keys', (closed) => {
     if (Number(closed) > asked) asked = 0;
   }); // or the keyboard was asked for again
+  quibHost.on('quib:send-keys', (since) => {
+    asked = Math.max(asked, Number(since));
+  });
   addEventListener(
     'keydown',
     (event) => {
@@ -124,7 +127,7 @@ export function reportInput({ shortcuts, isService }: { shortcuts: boolean; isSe
       }
       const passed = passedOn(event);
       if (passed && beginsText(passed) && isForAddress(event)) askForField(event);
-      const typed = time(event) < asked + TYPES_AHEAD_MS ? passed : null;
+      const typed = time(event) >= asked && time(event) < asked + TYPES_AHEAD_MS ? passed : null;
       if (typed) {
         event.preventDefault();
         event.stopImmediatePropagation();

@@ -22,7 +22,7 @@ export function noteTyped(event: KeyboardEvent): void {
     return;
   }
   last = last.filter((typed) => time - typed.time < KEPT_MS);
-  const place = last.findLastIndex((typed) => typed.time < time) + 1;
+  const place = last.findLastIndex((typed) => typed.time <= time) + 1;
   const later = last.slice(place).map((typed) => typed.letter);
   if (later.length > 0 && insertBefore(later.join(''), letter)) event.preventDefault();
   last.splice(place, 0, { letter, time });

@@ -53,6 +53,8 @@ export type GuestRequest =
   | ['locked-input', string, LockedInput]
   /** What the user types from then on is for the page, not for the address field. */
   | ['keep-keys', string, time: number]
+  /** The opposite: for a part of the frame. */
+  | ['send-keys', string, time: number]
   | ['copy-image', string, number, number]
   | ['replace-misspelling', string, string]
   | ['download', string, string]

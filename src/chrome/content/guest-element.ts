@@ -324,6 +324,9 @@ class ControlledGuest implements GuestView {
   press(key: TimedKey): void {
     this.#ask(['key', this.token, key]);
   }
+  sendKeys(since: number): void {
+    this.#ask(['send-keys', this.token, since]);
+  }
   keepKeys(closed: number): void {
     this.#ask(['keep-keys', this.token, closed]);
   }

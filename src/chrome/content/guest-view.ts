@@ -83,6 +83,8 @@ export interface GuestView {
   press(key: TimedKey): void;
   /** The address field was closed then: what is typed since stays in the page, unless it was asked for again. */
   keepKeys(closed: number): void;
+  /** What is typed since then is for the frame, which hears it by way of the main process. */
+  sendKeys(since: number): void;
   edit(command: 'cut' | 'copy' | 'paste'): void;
   copyImageAt(x: number, y: number): void;
   replaceMisspelling(word: string): void;

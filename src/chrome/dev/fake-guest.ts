@@ -66,6 +66,7 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
     setMuted() {},
     press() {},
     keepKeys() {},
+    sendKeys() {},
     edit() {},
     copyImageAt() {},
     replaceMisspelling() {},

@@ -10,6 +10,8 @@ export type ContentNav = {
    * the frame was done with them.
    */
   takeKeyboard(since: number): void;
+  /** What the user has typed since then is for another part of the frame, wherever it is heard. */
+  sendKeys(since: number): void;
   /** Whether an element belongs to a page that is not to have the keys: another tab's, or one below its article. */
   isElsewhere(element: Element): boolean;
   /** The user has clicked or typed in the active page, which its own news may tell later. */

@@ -370,6 +370,8 @@ export class Guests {
         return hearLockedInput(page, message[2]);
       case 'keep-keys':
         return void page.send('quib:keep-keys', message[2]);
+      case 'send-keys':
+        return void page.send('quib:send-keys', message[2]);
       case 'edit':
         return void page.edit(message[2]).catch(() => {});
       case 'download':

@@ -65,6 +65,9 @@ export function leaveKeyboard(event: MouseEvent): void {
   if (!target.closest('input, textarea, [contenteditable], [draggable=true]')) event.preventDefault();
 }
 
+/** When the user has asked for what is just opening. In milliseconds since the epoch. */
+export const pressedSince = (): number => performance.timeOrigin + (isPressedFor() ? pressed : performance.now());
+
 /** Whether another tab comes to the front since the user has just pressed there. */
 export const isPressedFor = (): boolean => performance.now() - pressed < PRESS_MS;
 

@@ -3,11 +3,14 @@
  * field for that the frame takes the keyboard, and keeps what is typed.
  */
 import { passedOn, type TimedKey } from '../../../shared/page-key.ts';
+import { navRef } from '../../state/refs.ts';
 import type { GuestView } from '../guest-view.ts';
-import { giveKeyboard } from './focus.ts';
+import { DRAWN } from './first-picture.ts';
+import { giveKeyboard, pressedSince } from './focus.ts';
 
-const PRESS_MS = 600;
-const PRESS_LOOKS = 10;
+/** The visited page may take the keyboard back for so long; later it is the user who goes there. */
+const CONTESTED_MS = 1200;
+const LOOK_MS = 60;
 
 /** Some have none: then they get the keyboard all the same. */
 const CARET = `new Promise((resolve) => {
@@ -20,11 +23,27 @@ const CARET = `new Promise((resolve) => {
   look();
 })`;
 
+/** Whoever gets what the visited page has heard too late, and sends after us. */
+let receiver: ((key: TimedKey) => void) | null = null;
+
+/** False when nobody waits for it. */
+export function takeForPage(key: TimedKey): boolean {
+  receiver?.(key);
+  return receiver !== null;
+}
+
 /** `box` can have the focus. Answers what gives all of it to the page, or to nobody. */
 export function waitForPage(box: HTMLElement): { give(view: GuestView): void; stop(): void } {
   const ends = new AbortController();
   const { signal } = ends;
   const typed: TimedKey[] = [];
+  const receive = (key: TimedKey) => void typed.push(key);
+  const end = () => {
+    if (receiver === receive) receiver = null;
+    ends.abort();
+  };
+  receiver = receive;
+  navRef.current?.sendKeys(pressedSince());
   const keep = (event: KeyboardEvent) => {
     // On its way here the keyboard is nobody's for a moment.
     const isHere = event.target === box || event.target === document.body;
@@ -32,43 +51,53 @@ export function waitForPage(box: HTMLElement): { give(view: GuestView): void; st
     if (!key || key.key === 'Tab' || key.key === 'Escape') return;
     event.preventDefault();
     event.stopPropagation();
-    typed.push({ key, time: performance.timeOrigin + event.timeStamp });
+    receive({ key, time: performance.timeOrigin + event.timeStamp });
   };
   addEventListener('keydown', keep, { capture: true, signal });
-  const take = () => box.focus({ preventScroll: true });
-  take();
+  const isAstray = () => {
+    const { activeElement: focused } = document;
+    return focused === document.body || (focused?.localName === 'controlledframe' && !box.contains(focused));
+  };
+  box.focus({ preventScroll: true });
   signal.addEventListener(
     'abort',
-    afterPress(() => document.activeElement === document.body && take()),
+    lookAgain(() => {
+      if (!isAstray()) return;
+      (document.activeElement as HTMLElement).blur();
+      box.focus({ preventScroll: true });
+    }),
   );
   return {
     async give(view) {
-      await view.run(CARET).catch(() => {}); // the page went on to another document
-      const isLeft = !box.contains(document.activeElement) && document.activeElement !== document.body;
-      if (signal.aborted || isLeft) return ends.abort();
-      giveAfterPress(view.element);
-      for (const key of typed.splice(0)) view.press(key);
+      await view.run(`${CARET}.then(() => ${DRAWN})`).catch(() => {}); // the page went on to another document
+      if (signal.aborted || !box.contains(document.activeElement)) return end();
       ends.abort();
+      giveForGood(view.element);
+      for (const key of typed.splice(0).sort((one, other) => one.time - other.time)) view.press(key);
+      const late = (key: TimedKey) => view.press(key);
+      receiver = late;
+      setTimeout(() => {
+        if (receiver === late) receiver = null;
+      }, CONTESTED_MS);
     },
-    stop: () => ends.abort(),
+    stop: end,
   };
 }
 
 /** The press that asked for the page gives the keyboard to this document, a moment later. */
-function giveAfterPress(element: HTMLElement): () => void {
+function giveForGood(element: HTMLElement): void {
   giveKeyboard(element);
-  const stop = afterPress(() => {
+  const stop = lookAgain(() => {
     if (document.activeElement !== element) stop();
     else if (document.hasFocus()) giveKeyboard(element, { isAstray: true });
   });
-  return stop;
 }
 
-function afterPress(look: () => void): () => void {
-  let looks = 0;
+function lookAgain(look: () => void): () => void {
+  const end = performance.now() + CONTESTED_MS;
   const timer = setInterval(() => {
-    if (++looks === PRESS_LOOKS) clearInterval(timer);
+    if (performance.now() > end) clearInterval(timer);
     else look();
-  }, PRESS_MS / PRESS_LOOKS);
+  }, LOOK_MS);
   return () => clearInterval(timer);
 }
