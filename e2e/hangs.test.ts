@@ -39,7 +39,15 @@ test('what was pressed on a page that stood still is void once it answers: no ot
   const page = await app.tab('Busy');
   await page.run("document.body.innerHTML = '<input id=field>'; field.focus(); 0");
   await page.hasKeyboard();
-  const stands = page.run('for (const end = performance.now() + 2500; performance.now() < end; ); 0');
+  // Keys that come before it stands still are no late ones.
+  const begins = new Promise<void>((resolve) =>
+    app.protocol.listen((_method, { args }) => args?.[0]?.value === 'stands' && resolve()),
+  );
+  await page.send('Runtime.enable');
+  const stands = page.run(
+    "console.log('stands'); for (const end = performance.now() + 4000; performance.now() < end; ); 0",
+  );
+  await begins;
   const pressed = [page.press('Control+w'), page.press('x'), page.press('Control+Shift+w')];
   await frame.click('.tab:not(.active)');
   await stands;
