@@ -27,6 +27,7 @@ import {
   type Command,
   type CommandContext,
   type MenuView,
+  notInPrivateWindows,
   onlyInOrdinaryWindows,
   showInMenu,
 } from '../state/command.ts';
@@ -119,6 +120,7 @@ export const toolCommands: Command[] = [
     icon: AppWindow,
     palette: { group: 'Tools', keywords: 'rights permissions files programs secrets allowed' },
     menu: { in: 'services', at: 15 },
+    unless: notInPrivateWindows,
     run: () => host.desktop?.tell('app-grants'),
   },
   {
@@ -158,6 +160,7 @@ export const toolCommands: Command[] = [
     label: 'Sync',
     icon: RefreshCw,
     palette: { group: 'Tools', keywords: 'recovery passphrase key devices' },
+    unless: notInPrivateWindows,
     run: showInMenu('sync'),
     menu: {
       in: 'services',

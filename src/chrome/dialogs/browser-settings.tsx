@@ -32,6 +32,7 @@ export function BrowserSettings() {
   const theme = useStore((state) => state.themeSource);
   const adblock = useStore((state) => state.config.adblock);
   const engine = useSearchQueryUrl();
+  const state = useStore(({ activeTabId, profile, privateWindow }) => ({ activeTabId, profile, privateWindow }));
   const open = (name: string) => {
     dispatch({ ui: { dialog: null } });
     run(name);
@@ -68,8 +69,8 @@ export function BrowserSettings() {
       </label>
       <div className="setting-places">
         {PLACES.map((name) => {
-          const { label, icon: Icon } = commandNamed(name)!;
-          return (
+          const { label, icon: Icon, unless } = commandNamed(name)!;
+          return unless?.(state) ? null : (
             <button key={name} type="button" onClick={() => open(name)}>
               {Icon ? <Icon size={14} aria-hidden /> : null}
               <span className="cut">{label}</span>

@@ -48,10 +48,11 @@ export type MenuView = WindowState &
     changeInfo(change: Partial<MenuInfo>): void;
   };
 
-export function onlyInOrdinaryWindows({ privateWindow, profile }: WindowState): string | null {
-  if (privateWindow) return 'Not in a private window';
-  return host.phone || profile ? 'Only in windows of the default account' : null;
-}
+export const notInPrivateWindows = ({ privateWindow }: WindowState): string | null =>
+  privateWindow ? 'Not in a private window' : null;
+
+export const onlyInOrdinaryWindows = (state: WindowState): string | null =>
+  notInPrivateWindows(state) ?? (host.phone || state.profile ? 'Only in windows of the default account' : null);
 
 /** For a command that is a row of the main menu with more behind it: shows what is there. */
 export const showInMenu =
