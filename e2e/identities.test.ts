@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { addAccount, signIn } from './harness/accounts.ts';
@@ -103,6 +103,9 @@ test('signing out leaves the other account; the last one ends on the sign-in pag
   const grants = join(app.home, '.quib-browser/grants.json');
   mkdirSync(dirname(grants));
   writeFileSync(grants, JSON.stringify({ origins: { 'https://notes.quibnet.test': { fs: 'full' } } }));
+  const note = join(app.home, '.quib-browser/apps/notes.quibnet.test/diary');
+  mkdirSync(dirname(note), { recursive: true });
+  writeFileSync(note, 'dear');
   await app.start();
   await signIn(await app.tab('/oauth'), 'Ada');
   await (await app.window()).until("document.body.innerText.includes('Ada')");
@@ -136,6 +139,8 @@ test('signing out leaves the other account; the last one ends on the sign-in pag
   expect(await own.run('gone')).toEqual({ ok: true });
   expect(filesWith(app.userData, 'zebra-ada')).toEqual([]);
   expect(readFileSync(grants, 'utf8')).not.toContain('notes');
+  expect(existsSync(note)).toBe(false);
+  await expect.poll(() => filesWith(join(app.home, '.quib-browser'), 'dear')).toEqual([]);
   await app.stop();
   expect(filesWith(app.userData, 'zebra-ada')).toEqual([]);
   await app.start();

@@ -31,6 +31,9 @@ export type CapabilityGateOptions = {
   confined?: (() => readonly string[]) | undefined;
 };
 
+/** Holds a folder for each app. */
+export const appsFolder = (baseDir: string): string => join(baseDir, 'apps');
+
 /** How the path is used: "itself" is for what removes or renames, which means a link and not its end. */
 export type PathUse = 'itself' | 'target';
 
@@ -90,7 +93,7 @@ export class CapabilityGate {
 
   /** The app's own folder, which is there from then on. */
   async scopeOf(origin: string): Promise<string> {
-    const folder = join(this.#options.baseDir, 'apps', folderName(origin));
+    const folder = join(appsFolder(this.#options.baseDir), folderName(origin));
     await mkdir(folder, { recursive: true, mode: 0o700 });
     return realTarget(folder);
   }

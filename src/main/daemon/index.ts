@@ -1,4 +1,6 @@
 /** What web apps may do with this machine, and the files and secrets that they get by it. */
+import { existsSync, mkdtempSync, renameSync, rmdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { grantsFromDelta, type OriginGrant } from '../../shared/grants.ts';
 import type { AppGrants, GrantedApp } from '../../windows/app-grants/contract.ts';
 import { setBackgroundEnabled } from '../background/index.ts';
@@ -7,7 +9,7 @@ import { codeHostAccount } from '../code-host/index.ts';
 import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { type Capability, perShell, type Shell } from '../shell/index.ts';
 import { answers } from './answers.ts';
-import type { CapabilityGate } from './capability-gate.ts';
+import { appsFolder, type CapabilityGate } from './capability-gate.ts';
 import { processAnswers, processNews } from './processes.ts';
 import { projectAnswers, projectsOf, removeProject } from './projects.ts';
 import { rights } from './rights.ts';
@@ -57,9 +59,12 @@ export const daemon: Capability = {
   /** What somebody allowed their apps here holds for nobody who comes after them. Only the first account has such rights. */
   accountDeleted({ localId }, shell) {
     if (localId !== DEFAULT_LOCAL_ID) return;
-    const { daemon } = rights.of(shell);
+    const { baseDir, daemon } = rights.of(shell);
     for (const origin of daemon.store.origins()) daemon.revokePermissions(origin);
     codeHostAccount.of(shell).clearToken();
+    void throwAwayFiles(baseDir, shell).catch((error: Error) =>
+      console.error(`[rights] files of deleted apps stay in ${baseDir}: ${error.message}`),
+    );
   },
   commands: {
     'app-grants': async ({ shell }) => {
@@ -68,6 +73,17 @@ export const daemon: Capability = {
     },
   },
 };
+
+/** The next person's apps begin with none. Somebody's work may be among them, so the system's trash gets them. */
+async function throwAwayFiles(baseDir: string, { platform }: Shell): Promise<void> {
+  const files = appsFolder(baseDir);
+  if (!existsSync(files)) return;
+  const aside = mkdtempSync(join(baseDir, 'deleted-'));
+  const last = join(aside, 'Files of web apps');
+  renameSync(files, last);
+  await platform.system.moveToTrash(last);
+  rmdirSync(aside);
+}
 
 async function showAppGrants(shell: Shell): Promise<void> {
   const { daemon, audit, auditFile } = rights.of(shell);

@@ -55,7 +55,7 @@ export const rights = perShell((shell) => {
   reaper.onSweep(() => projects.leave());
   shell.identities.default.ends.defer(() => audit.end());
   for (const origin of settings.fullGrantOrigins) daemon.store.grant(origin, EVERYTHING, { forThisRun: true });
-  return { daemon, projects, audit, auditFile, secrets: new AppSecrets(userData, platform.secrets) };
+  return { baseDir, daemon, projects, audit, auditFile, secrets: new AppSecrets(userData, platform.secrets) };
 });
 
 function projectAccounts(baseDir: string, ours: string[]): ProjectAccounts {
