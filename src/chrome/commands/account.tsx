@@ -16,7 +16,7 @@ export const accountCommands: Command[] = [
     name: 'open-settings',
     label: 'Settings',
     icon: Settings,
-    palette: { group: 'Account', keywords: 'account preferences' },
+    palette: { group: 'Account', keywords: 'account preferences search engine' },
     menu: { in: 'account', at: 60 },
     run: openSettings,
   },
@@ -79,7 +79,9 @@ export const accountCommands: Command[] = [
     name: 'default-browser',
     label: 'Make default browser',
     icon: Globe,
+    palette: { group: 'Account', keywords: 'standard links' },
     menu: { in: 'services', at: 70, row: defaultBrowserRow },
+    run: showInMenu('default-browser'),
   },
 ];
 

@@ -96,7 +96,7 @@ export const layoutCommands: Command[] = [
     name: 'new-private-window',
     label: 'New private window',
     icon: EyeOff,
-    palette: { group: 'Tabs', keywords: 'open create secret hidden anonymous history' },
+    palette: { group: 'Tabs', keywords: 'open create secret hidden anonymous incognito history' },
     menu: { in: 'window', at: 55, row: () => ({ accel: chord('N', true) }) },
     run: () => host.desktop?.tell('open-private-window'),
   },

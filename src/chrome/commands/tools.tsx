@@ -53,7 +53,7 @@ export const toolCommands: Command[] = [
     icon: Import,
     palette: {
       group: 'Tools',
-      keywords: 'migrate chrome chromium history netscape html json favorites saved pages tab groups',
+      keywords: 'migrate chrome chromium history netscape html json bookmarks favorites saved pages tab groups',
     },
     menu: { in: 'services', at: 40 },
     unless: onlyInOrdinaryWindows,

@@ -56,7 +56,7 @@ export const PANELS: PanelRecord[] = [
     Content: later(async () => (await import('./history.tsx')).History),
     command: {
       name: 'toggle-history',
-      keywords: 'browsing history visits recently closed',
+      keywords: 'browsing history visits recently closed clear delete',
       menu: { in: 'page', at: 60 },
     },
   },
