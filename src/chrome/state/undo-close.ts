@@ -32,7 +32,10 @@ const places = new Map<string, { tabId: string; index: number }>();
 
 /** Tabs whose pages are being asked, after which they are closed or not. */
 let closing: Promise<void> = Promise.resolve();
-export const lastClosing = (): Promise<void> => closing;
+/** The user may leave such a question open. */
+const ASKED_MS = 1000;
+export const lastClosing = (): Promise<void> =>
+  Promise.race([closing, new Promise<void>((resolve) => setTimeout(resolve, ASKED_MS))]);
 
 /** The dispatch that components get: tabs that a patch drops or puts to sleep may object, and closed ones can be had back. */
 export function offeringUndo(store: ChromeStore): Dispatch {
