@@ -186,8 +186,8 @@ export function McpPane() {
       {problem ? <Note>{problem}</Note> : null}
       <PaneItem
         onPick={() => {
-          dispatch({ ui: { quibMenu: false } });
           run('add-tool-server');
+          dispatch({ ui: { quibMenu: false } });
         }}
       >
         <Plus size={14} />

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { McpCatalogEntry, McpServerConfig } from '../../shared/calls/apps/mcp.ts';
 import { ask } from '../host/vantle.ts';
 import { useDispatch } from '../state/store-context.ts';
@@ -21,12 +21,16 @@ export function ToolServers() {
     look();
   }, []);
   const isBusy = outcome?.text === CONNECTING;
+  /** Which try counts: one that was given up may still have an answer. */
+  const tries = useRef(0);
 
   const add = async (config: McpServerConfig) => {
     const { name } = config;
+    const mine = ++tries.current;
     setOutcome({ name, text: CONNECTING });
     const added = await ask('mcp-add', config);
     const reached = added?.ok ? await ask('mcp-auth', { name }) : added;
+    if (mine !== tries.current) return false;
     // A program that does not start is of no use to anybody. Signing in elsewhere can wait.
     const stays = reached?.ok === true || (added?.ok === true && config.transport !== 'stdio');
     if (!stays) await ask('mcp-remove', { name });
@@ -34,6 +38,11 @@ export function ToolServers() {
     if (reached?.ok) setOutcome({ name, text: 'Ready: your apps can use it.' });
     else setOutcome({ name, text: reached?.error ?? 'Tool servers are added in an ordinary window.', isBad: true });
     return stays;
+  };
+  const giveUp = (name: string) => {
+    tries.current++;
+    setOutcome(null);
+    void ask('mcp-remove', { name }).then(look);
   };
   return (
     <Dialog
@@ -65,7 +74,12 @@ export function ToolServers() {
         </form>
         {outcome ? (
           <p className={outcome.isBad ? 'form-error' : 'form-note'} role="status">
-            {outcome.name}: {outcome.text}
+            {outcome.name}: {outcome.text}{' '}
+            {isBusy ? (
+              <button type="button" className="button" onClick={() => giveUp(outcome.name)}>
+                Cancel
+              </button>
+            ) : null}
           </p>
         ) : null}
         <ul className="tool-servers scrolls">

@@ -183,4 +183,12 @@ test('a sign-in that the user refuses says so, with the way to it', async () => 
   });
   await vi.waitFor(() => expect(pages[0]).toContain('access_denied&#60;b&#62;'));
   expect(readFileSync(join(folder, 'servers.json'), 'utf8')).toContain('/mcp');
+
+  // One that is still open ends with its server.
+  const asked = Promise.withResolvers<void>();
+  const patient = start({ openExternal: () => asked.resolve() });
+  const answer = patient.auth('site');
+  await asked.promise;
+  await patient.removeServer('site');
+  expect(await answer).toMatchObject({ ok: false, error: expect.stringMatching(/given up|removed/) });
 });

@@ -40,7 +40,7 @@ const connections = () => import('./connection.ts');
 export class McpManager {
   readonly #options: Required<McpManagerOptions>;
   readonly #pool = new Map<string, Pooled>();
-  readonly #signingIn = new Map<string, Promise<McpAuthAnswer>>();
+  readonly #signingIn = new Map<string, { answer: Promise<McpAuthAnswer>; ending: AbortController }>();
   #servers: Map<string, McpServerConfig> | null = null;
 
   constructor(options: McpManagerOptions) {
@@ -94,11 +94,13 @@ export class McpManager {
   auth(name: string): Promise<McpAuthAnswer> {
     const config = this.#registry().get(name);
     if (!config) return Promise.resolve({ ok: false, error: `Unknown MCP server: ${name}` });
-    let answer = this.#signingIn.get(name);
-    if (!answer) {
-      answer = this.#auth(config).finally(() => this.#signingIn.delete(name));
-      this.#signingIn.set(name, answer);
-    }
+    const known = this.#signingIn.get(name);
+    if (known) return known.answer;
+    const ending = new AbortController();
+    const answer = this.#auth(config, ending.signal).finally(() => {
+      if (this.#signingIn.get(name)?.ending === ending) this.#signingIn.delete(name);
+    });
+    this.#signingIn.set(name, { answer, ending });
     return answer;
   }
 
@@ -140,7 +142,7 @@ export class McpManager {
     await Promise.all(ending);
   }
 
-  async #auth(config: McpServerConfig): Promise<McpAuthAnswer> {
+  async #auth(config: McpServerConfig, signal: AbortSignal): Promise<McpAuthAnswer> {
     const { name } = config;
     const { signIn, FileOAuthProvider, startLoopback, UnauthorizedError } = await connections();
     const look = async (): Promise<McpAuthAnswer> => {
@@ -157,6 +159,8 @@ export class McpManager {
     }
     const { openExternal, prepareSpawn, connectMs, consentMs } = this.#options;
     const loopback = await startLoopback();
+    signal.addEventListener('abort', loopback.close);
+    if (signal.aborted) loopback.close();
     const provider = new FileOAuthProvider({
       folder: await this.#signInFolder(name),
       server: config.url ?? '',
@@ -169,7 +173,7 @@ export class McpManager {
       // Some browsers are back before the library has said that they had to leave.
       const code = loopback.waitForCode(consentMs, provider.state());
       code.catch(() => {});
-      await signIn(config, { prepareSpawn, provider, connectMs, signal: never, code });
+      await signIn(config, { prepareSpawn, provider, connectMs, signal, code });
       return await look();
     } catch (error) {
       const { lastAuthUrl } = provider;
@@ -213,6 +217,8 @@ export class McpManager {
   }
 
   #disconnect(name: string): void {
+    this.#signingIn.get(name)?.ending.abort();
+    this.#signingIn.delete(name);
     const pooled = this.#pool.get(name);
     this.#pool.delete(name);
     pooled?.ending.abort();

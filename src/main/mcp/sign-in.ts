@@ -165,7 +165,10 @@ export async function startLoopback(): Promise<Loopback> {
           },
         };
       }),
-    close: () => void server.close(),
+    close() {
+      wait?.settle({ error: 'The sign-in was given up' });
+      server.close();
+    },
   };
 }
 
