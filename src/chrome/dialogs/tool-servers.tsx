@@ -6,7 +6,7 @@ import { Dialog } from '../ui/overlay/index.ts';
 import './dialogs.css';
 import './tool-servers.css';
 
-type Outcome = { name: string; text: string; isBad?: boolean };
+type Outcome = { name: string; text: string; isBad?: boolean; isBusy?: boolean };
 
 /** Adds servers of tools for the user's apps: common ones from a list, any other by its address or command. */
 export function ToolServers() {
@@ -20,14 +20,15 @@ export function ToolServers() {
     void ask('mcp-catalog').then((answer) => setEntries(answer?.entries ?? []));
     look();
   }, []);
-  const isBusy = outcome?.text === CONNECTING;
+  const isBusy = outcome?.isBusy === true;
   /** Which try counts: one that was given up may still have an answer. */
   const tries = useRef(0);
 
   const add = async (config: McpServerConfig) => {
     const { name } = config;
     const mine = ++tries.current;
-    setOutcome({ name, text: CONNECTING });
+    const text = config.transport === 'stdio' ? 'Starting…' : 'Connecting. A sign-in opens in your browser…';
+    setOutcome({ name, text, isBusy: true });
     const added = await ask('mcp-add', config);
     const reached = added?.ok ? await ask('mcp-auth', { name }) : added;
     if (mine !== tries.current) return false;
@@ -72,16 +73,14 @@ export function ToolServers() {
             Add
           </button>
         </form>
-        {outcome ? (
-          <p className={outcome.isBad ? 'form-error' : 'form-note'} role="status">
-            {outcome.name}: {outcome.text}{' '}
-            {isBusy ? (
-              <button type="button" className="button" onClick={() => giveUp(outcome.name)}>
-                Cancel
-              </button>
-            ) : null}
-          </p>
-        ) : null}
+        <p className={`tool-outcome ${outcome?.isBad ? 'form-error' : 'form-note'}`} role="status">
+          {outcome ? `${outcome.name}: ${outcome.text}` : 'Or pick one of these:'}
+          {outcome && isBusy ? (
+            <button type="button" className="button" onClick={() => giveUp(outcome.name)}>
+              Cancel
+            </button>
+          ) : null}
+        </p>
         <ul className="tool-servers scrolls">
           {entries.map((entry) => (
             <Entry key={entry.id} entry={entry} isKnown={known.includes(entry.config.name)} isBusy={isBusy} add={add} />
@@ -92,7 +91,6 @@ export function ToolServers() {
     </Dialog>
   );
 }
-const CONNECTING = 'Connecting. A sign-in opens in your browser…';
 
 type EntryProps = {
   entry: McpCatalogEntry;
