@@ -141,6 +141,14 @@ test('what is typed after History has opened is for its search, and an address t
   await frame.until("document.querySelector('.panel-search input')?.value === 'ferry'");
   await openTabFor('lamps');
   expect(await value('.panel-search input')).toBe('ferry');
+  await openTab(frame, 'alpha.test/form');
+  const form = await app.tab('/form');
+  await form.hasKeyboard();
+  await frame.press('Control+f');
+  await frame.until("document.activeElement.matches('.find-bar input')");
+  await form.click('input'); // who has found something else to do has the keyboard there for good
+  await form.run('new Promise((resolve) => setTimeout(resolve, 700))');
+  expect(await form.run('document.hasFocus()')).toBe(true);
   await frame.press('Control+f');
   await frame.until("document.activeElement.matches('.find-bar input')");
   await frame.type('milk');

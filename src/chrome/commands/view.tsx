@@ -5,7 +5,7 @@ import { createChatShare } from '../../shared/chat-share.ts';
 import type { ChromeTab } from '../../shared/records.ts';
 import { PAGE_TRANSLATION_TARGETS } from '../../shared/translation-rules.ts';
 import { dockOf, selectTab } from '../state/app-model.ts';
-import { idInUse, navRef, popupOf, webContentsIdOf } from '../state/refs.ts';
+import { findRef, idInUse, navRef, popupOf, webContentsIdOf } from '../state/refs.ts';
 import { tabById } from '../state/store-context.ts';
 import { later } from '../ui/later.tsx';
 import { activePage, type Command, type CommandContext, say } from '../state/command.ts';
@@ -81,7 +81,7 @@ export const viewCommands: Command[] = [
     icon: Search,
     palette: { group: 'View', keywords: 'search in page text words' },
     menu: { in: 'tools', at: 10 },
-    run: ({ dispatch }) => host.desktop && dispatch({ ui: { find: true } }),
+    run: ({ dispatch }) => (findRef.current ? findRef.current() : host.desktop && dispatch({ ui: { find: true } })),
   },
 ];
 

@@ -20,6 +20,7 @@ import { layOver, placeOver } from './page-over.ts';
 import { pageRoom } from './page-room.ts';
 import { floatPopup } from './popup-frame.ts';
 import { firstPicture } from './keyboard/first-picture.ts';
+import { letFieldGo } from './keyboard/focus.ts';
 import type { CreateGuestView, GuestView, GuestViewEvents } from './guest-view.ts';
 
 /** The parts of the engine's element that are used here. */
@@ -260,6 +261,7 @@ class ControlledGuest implements GuestView {
     const { inPage, mainFrame } = (payload ?? {}) as Partial<GuestViewEvents['navigate'][0]>;
     if (event === 'navigate' && mainFrame && !inPage) this.title = '';
     if (event === 'focus') this.usedAt = performance.now();
+    if (event === 'pressed') letFieldGo();
     if (event === 'navigate') {
       const { mainFrame, inPage } = payload as GuestViewEvents['navigate'][0];
       if (mainFrame && !inPage) this.#wantsEscape = false;

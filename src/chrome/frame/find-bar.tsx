@@ -2,7 +2,7 @@ import { ChevronDown, ChevronUp, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { cardInsets } from '../content/card-geometry.ts';
 import { holdKeyboard } from '../content/keyboard/focus.ts';
-import { navRef } from '../state/refs.ts';
+import { findRef, navRef } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { focusPage } from '../ui/focus-page.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -32,11 +32,19 @@ export function FindBar() {
   lastText.current = text;
 
   useEffect(() => {
-    if (!open || !input.current) return;
-    const letGo = holdKeyboard(input.current);
-    input.current.select();
+    const field = input.current;
+    if (!open || !field) return;
+    let letGo = () => {};
+    findRef.current = () => {
+      letGo = holdKeyboard(field);
+      field.select();
+    };
+    findRef.current();
     if (lastText.current) search(lastText.current, true, false);
-    return letGo;
+    return () => {
+      letGo();
+      findRef.current = null;
+    };
   }, [open]);
 
   if (!open) return null;

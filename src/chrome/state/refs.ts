@@ -76,6 +76,9 @@ export type PageCover = {
 };
 export const coverRef: { current: PageCover | null } = { current: null };
 
+/** Gives the keyboard to the field of the find bar, while that is open. */
+export const findRef: { current: (() => void) | null } = { current: null };
+
 export const brandmarkRef: { current: HTMLElement | null } = { current: null };
 export const favoriteButtonRef: { current: HTMLElement | null } = { current: null };
 export const gridElRef: { current: HTMLElement | null } = { current: null };

@@ -24,10 +24,11 @@ export function linkElement(page: Page, owner: Page, token: string): void {
     if (mainFrame && !sameDocument) page.touched = page.written = false;
     tell('navigate', { url, inPage: sameDocument, mainFrame, remembered });
   });
-  page.on('input', () => {
-    if (page.touched) return;
+  page.on('input', ({ type }) => {
+    const isFirst = !page.touched;
     page.touched = true;
-    tell('touched');
+    if (type !== 'keyDown') tell('pressed');
+    else if (isFirst) tell('touched');
   });
   page.on('written', () => {
     page.written = true;

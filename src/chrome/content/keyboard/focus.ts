@@ -53,6 +53,9 @@ export function holdKeyboard(field: HTMLElement): () => void {
   return end;
 }
 
+/** Somebody has pressed in a page, of which the frame's own document hears nothing. */
+export const letFieldGo = (): void => letGo();
+
 /** Longer than it takes until the tab is there that a press has asked for. */
 const PRESS_MS = 500;
 let pressed = -PRESS_MS;
