@@ -276,6 +276,25 @@ test('a closed tab comes back with what was written there, also when another win
   await isBack();
 });
 
+test('a window asks about a letter that nobody has sent, and not about a word in a filter', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  await (await app.window()).press('Control+N');
+  const frame = await app.window(1);
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.type('alpha.test/form\n');
+  const page = await app.tab('/form');
+  await page.click('textarea');
+  await page.type('Dear tax office');
+  await frame.press('Control+Shift+W');
+  await asksToLeave(frame);
+  await frame.press('Enter');
+  await frame.until("!document.querySelector('.page-dialog')");
+  await page.run("document.querySelector('textarea').value = 'Dear'; 0");
+  await frame.press('Control+Shift+W');
+  await expect.poll(() => app.windows(), { timeout: 20_000 }).toHaveLength(1);
+});
+
 test('a frame within the page may mind as well', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

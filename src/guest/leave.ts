@@ -11,11 +11,13 @@ export type Way = number | string | null;
 declare global {
   var quibMinds: (way: Way) => boolean;
   var quibHoldsWork: () => boolean;
+  var quibWouldMiss: () => boolean;
 }
 
 export function guardWork(): void {
   globalThis.quibMinds = (way) => !staysHere(way) && wantsToStay();
   globalThis.quibHoldsWork = () => wantsToStay() || hasFilledField();
+  globalThis.quibWouldMiss = () => wantsToStay() || hasFilledForm();
   rememberFields();
   // The frame has asked before it sends the page away. This is for links, forms and scripts of the page's own.
   navigation.addEventListener('navigate', (event) => {
@@ -93,13 +95,30 @@ function rememberFields(): void {
   );
 }
 
-/** For who would take the page away unasked: most pages do not object, and yet somebody has typed into them. Nobody misses a search. */
+/** For who would take the page away unasked: most pages do not object, and yet somebody has typed into them. */
 const hasFilledField = (): boolean =>
-  [...filled].some(
-    ([field, before]) =>
-      field.value.trim() !== '' && field.value !== before && field.checkVisibility() && !field.matches(SEARCH_FIELDS),
+  texts().length > 0 ||
+  [...document.querySelectorAll<Field>('input, textarea')].some(
+    (field) => field.value !== field.defaultValue && field.checkVisibility(),
   );
-const SEARCH_FIELDS = '[type=search], [role=searchbox], [role=combobox], [name=q], [role=search] *, search *';
+
+/** Worth a question when the window closes: nobody misses a search, a login or a word in a filter. */
+function hasFilledForm(): boolean {
+  const written = texts().filter(
+    (field) => !field.matches(PASSING_FIELDS) && !field.form?.querySelector('[type=password]'),
+  );
+  return written.length >= FORM_FIELDS || written.map(({ value }) => value.trim()).join('').length >= FORM_TEXT;
+}
+const PASSING_FIELDS =
+  '[type=password], [type=search], [role=searchbox], [role=combobox], [name=q], [role=search] *, search *';
+const FORM_FIELDS = 3;
+const FORM_TEXT = 12;
+
+/** The fields that hold what the user wrote there. */
+const texts = (): Field[] =>
+  [...filled].flatMap(([field, before]) =>
+    field.value.trim() !== '' && field.value !== before && field.checkVisibility() ? field : [],
+  );
 
 /** Steps within one document lose nothing. */
 function staysHere(way: Way): boolean {

@@ -22,7 +22,7 @@ export async function minds(
 ): Promise<boolean | null> {
   if (end === 'sleep' && view.written) return true;
   const late = new Promise<null>((resolve) => setTimeout(resolve, patience, null));
-  const question = end === 'tab' ? `quibMinds(${JSON.stringify(way)})` : 'quibHoldsWork()';
+  const question = end === 'tab' ? `quibMinds(${JSON.stringify(way)})` : 'quibWouldMiss()';
   const answer = view.run(question).then(
     (answer) => answer === true,
     () => false,
