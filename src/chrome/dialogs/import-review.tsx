@@ -335,7 +335,7 @@ function ReviewForm({
           <button type="button" className="button" onClick={close}>
             Cancel
           </button>
-          <button type="submit" className="button primary" disabled={disabled}>
+          <button type="submit" className="button primary" data-first disabled={disabled}>
             {button}
           </button>
         </div>

@@ -13,3 +13,12 @@ addEventListener('pointerdown', ({ target }) => (target as Element).matches?.(FI
 
 export const isWritten = (): boolean =>
   document.hasFocus() && document.activeElement?.matches(FIELDS) === true && performance.now() - typed < PAUSE_MS;
+
+const written = new WeakSet<EventTarget>();
+addEventListener('input', ({ target }) => target && written.add(target), true);
+
+/** Whether closing the box would lose text that the user has written in a form there. */
+export const holdsWriting = (box: Element): boolean =>
+  [...box.querySelectorAll<HTMLInputElement>(`form :is(${FIELDS}):not([type=search])`)].some(
+    (field) => written.has(field) && field.value !== '',
+  );
