@@ -215,7 +215,7 @@ export async function fillAddress(frame: Page, address: string): Promise<void> {
   }, 'the address in its field');
 }
 
-/** Picks the first thing that the palette finds; `from` is the page that has the keyboard. */
+/** Picks what the palette finds first, by words that stand in its row; `from` is the page that has the keyboard. */
 export async function pickInPalette(frame: Page, words: string, from = frame): Promise<void> {
   await from.press('Control+k');
   await frame.until("document.activeElement.matches('.cmdk input')");

@@ -1,4 +1,4 @@
-/** The keyboard shortcuts of the browser. The chrome page applies them to its own keys, the main process to keys in pages. */
+/** The keys of commands, in the frame and in pages. Those of windows and zoom stand in `src/main/windows/window-keys.ts`. */
 export type ShortcutKey = { key: string; metaKey: boolean; ctrlKey: boolean; shiftKey: boolean };
 
 const WITH_SHIFT: Record<string, string> = {

@@ -1,8 +1,8 @@
-import type { GrantRow } from '../shared/grants.ts';
+import type { GrantIcon, GrantRow } from '../shared/grants.ts';
 import './grants.css';
 
 /** Drawn here, since not every system has letters for them. */
-const PICTURES: Record<string, string> = {
+const PICTURES: Record<GrantIcon, string> = {
   '▤': 'M4 4h16v16H4zM4 9h16M4 14.5h16',
   '⌗': 'M9 4 7 20M17 4l-2 16M4 9h16M4 15h16',
   '↑': 'M12 20V5m-6 6 6-6 6 6',
@@ -29,13 +29,13 @@ export function make(name: string, ...inside: (string | Node)[]): HTMLElement {
   return element;
 }
 
-function picture(icon: string): SVGElement {
+function picture(icon: GrantIcon): SVGElement {
   const draw = <Name extends 'svg' | 'path'>(name: Name) =>
     document.createElementNS('http://www.w3.org/2000/svg', name);
   const [svg, path] = [draw('svg'), draw('path')];
   svg.setAttribute('viewBox', '0 0 24 24');
   svg.ariaHidden = 'true';
-  path.setAttribute('d', PICTURES[icon] ?? '');
+  path.setAttribute('d', PICTURES[icon]);
   svg.append(path);
   return svg;
 }

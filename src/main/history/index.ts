@@ -24,11 +24,8 @@ export const history: Capability = {
       if (typeof name !== 'string' || !NAME.test(name) || name === PICTURE) return null;
       if (text !== null && (typeof text !== 'string' || text.length > LONGEST)) return null;
       write(context, name, text);
-      for (const window of context.shell.windows.all()) {
-        const other = context.shell.contextOf(window);
-        if (other && other !== context && other.identity === context.identity)
-          tell(window, 'vantle:history-written', { name, text });
-      }
+      for (const window of context.shell.windows.ofIdentity(context.identity.id))
+        if (window !== context.win) tell(window, 'vantle:history-written', { name, text });
       return null;
     },
     'keep-picture'(context, { html }) {

@@ -38,17 +38,21 @@ export type CallRule<Answer, Kind extends CallerKind = CallerKind> = {
   from: readonly Kind[];
   /** What the other kinds are answered. Without it the call does not exist for them. */
   others?: Answer;
-  /** "first": pages of other accounts are refused. Private windows always are. */
-  accounts: 'first' | 'every';
   /** Only the page itself may call, not a frame in it, which could ask under a name that the user does not see. */
   pageItself?: boolean;
   /** Pages may only send it while a click or a key press of the user is fresh. Tasks and devices have nobody who could press. */
   pressed?: boolean;
   /** How many calls a site has in a minute. */
   perMinute?: number;
-  /** Looked up at each call, so that taking it back works at once. What exactly it allows is for who answers to check. */
-  grant: Grant | null;
-};
+} & Reach;
+
+/**
+ * "first": pages of other accounts are refused. Private windows always are. What the first account grants to a site must not
+ * serve whoever opens the same site in another one, so a call with a grant is never for "every".
+ *
+ * The grant is looked up at each call, so that taking it back works at once. What exactly it allows is for who answers to check.
+ */
+type Reach = { accounts: 'first'; grant: Grant | null } | { accounts: 'every'; grant: null };
 
 export type DeclaredCall<
   Takes extends z.ZodType = z.ZodType,
@@ -74,8 +78,9 @@ export const call =
  */
 export type DeclaredTopic<News = unknown, Kind extends CallerKind = CallerKind> = Omit<
   CallRule<never, Kind>,
-  'others' | 'perMinute' | 'pressed'
-> & { readonly news?: News };
+  'others' | 'perMinute' | 'pressed' | keyof Reach
+> &
+  Reach & { readonly news?: News };
 
 /** `topic<News>()({ from: ['page'], accounts: 'first', grant: 'process' })` */
 export const topic =
