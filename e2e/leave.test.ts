@@ -276,7 +276,7 @@ test('a closed tab comes back with what was written there, also when another win
   await isBack();
 });
 
-test('a window asks about a letter that nobody has sent, and not about a word in a filter', async () => {
+test('whoever leads a page elsewhere or closes its window is asked about a letter that nobody has sent, not about a word in a filter', async () => {
   const app = await sharedApp('https://alpha.test/page');
   await (await app.window()).press('Control+N');
   const frame = await app.window(1);
@@ -286,11 +286,15 @@ test('a window asks about a letter that nobody has sent, and not about a word in
   const page = await app.tab('/form');
   await page.click('textarea');
   await page.type('Dear tax office');
-  await frame.press('Control+Shift+W');
-  await asksToLeave(frame);
-  await frame.press('Enter');
-  await frame.until("!document.querySelector('.page-dialog')");
+  for (const key of ['Control+r', 'Control+Shift+W']) {
+    await frame.press(key);
+    await asksToLeave(frame);
+    await frame.press('Enter');
+    await frame.until("!document.querySelector('.page-dialog')");
+  }
   await page.run("document.querySelector('textarea').value = 'Dear'; 0");
+  await frame.press('Control+r');
+  await page.until("document.querySelector('textarea').value === ''");
   await frame.press('Control+Shift+W');
   await expect.poll(() => app.windows(), { timeout: 20_000 }).toHaveLength(1);
 });

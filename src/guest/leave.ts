@@ -11,13 +11,13 @@ export type Way = number | string | null;
 declare global {
   var quibMinds: (way: Way) => boolean;
   var quibHoldsWork: () => boolean;
-  var quibWouldMiss: () => boolean;
+  var quibWouldMiss: (way: Way) => boolean;
 }
 
 export function guardWork(): void {
   globalThis.quibMinds = (way) => !staysHere(way) && wantsToStay();
   globalThis.quibHoldsWork = () => wantsToStay() || hasFilledField();
-  globalThis.quibWouldMiss = () => wantsToStay() || hasFilledForm();
+  globalThis.quibWouldMiss = (way) => !staysHere(way) && (wantsToStay() || hasFilledForm());
   rememberFields();
   // The frame has asked before it sends the page away. This is for links, forms and scripts of the page's own.
   navigation.addEventListener('navigate', (event) => {
@@ -102,7 +102,7 @@ const hasFilledField = (): boolean =>
     (field) => field.value !== field.defaultValue && field.checkVisibility(),
   );
 
-/** Worth a question when the window closes: nobody misses a search, a login or a word in a filter. */
+/** Worth a question when the page is led elsewhere or its window closes: nobody misses a search, a login or a word in a filter. */
 function hasFilledForm(): boolean {
   const written = texts().filter(
     (field) => !field.matches(PASSING_FIELDS) && !field.form?.querySelector('[type=password]'),

@@ -6,10 +6,10 @@ import { answerField, askToLeave } from './page-dialog.ts';
 const OBJECTION_MS = 6000;
 
 /**
- * How a page ends. A closed tab can be had back as it was for a while, so only the page's own objection counts. Asleep, or with its
- * window, it loses what somebody has written there.
+ * How a page ends. A closed tab can be had back as it was for a while, so only the page's own objection counts. Asleep, with its
+ * window, or when another page takes its place, it loses what somebody has written there.
  */
-export type End = 'tab' | 'sleep' | 'window';
+export type End = 'tab' | 'sleep' | 'window' | 'elsewhere';
 
 /**
  * Whether something would be lost. Null when the page is too busy to answer. `way` is for steps that may stay in the same
@@ -22,7 +22,7 @@ export async function minds(
 ): Promise<boolean | null> {
   if (end === 'sleep' && view.written) return true;
   const late = new Promise<null>((resolve) => setTimeout(resolve, patience, null));
-  const question = end === 'tab' ? `quibMinds(${JSON.stringify(way)})` : 'quibWouldMiss()';
+  const question = `${end === 'tab' ? 'quibMinds' : 'quibWouldMiss'}(${JSON.stringify(way)})`;
   const answer = view.run(question).then(
     (answer) => answer === true,
     () => false,

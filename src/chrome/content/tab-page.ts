@@ -229,7 +229,7 @@ export class TabPage {
     if (!isAsked && !mayObject(this.view)) return go();
     this.#leaving = go;
     if (isAsked) return;
-    void this.#mayLeave(way).then((may) => {
+    void this.#mayLeave(way, undefined, 'elsewhere').then((may) => {
       const last = this.#leaving;
       this.#leaving = null;
       if (may) last?.();
