@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { openTab, type Page } from './harness/page.ts';
+import { openTab, type Page, until } from './harness/page.ts';
 import { startWith, testApp } from './harness/session.ts';
 import { shareApp } from './harness/shared.ts';
 
@@ -297,6 +297,45 @@ test('whoever leads a page elsewhere or closes its window is asked about a lette
   await page.until("document.querySelector('textarea').value === ''");
   await frame.press('Control+Shift+W');
   await expect.poll(() => app.windows(), { timeout: 20_000 }).toHaveLength(1);
+});
+
+test('a page that was closed, and may come back, opens and asks nothing meanwhile', async () => {
+  const app = await sharedApp('https://alpha.test/page?title=Other');
+  const frame = await app.window();
+  await app.tab('title=Other');
+  await openTab(frame, 'alpha.test/page?title=Clingy');
+  const page = await app.tab('title=Clingy');
+  await page.run(`document.body.innerHTML = '<textarea></textarea>';
+    globalThis.beats = 0;
+    setInterval(() => beats++, 50);
+    const cling = () => {
+      open('/page?title=Again');
+      navigator.geolocation.getCurrentPosition(() => {});
+      location.href = 'mailto:ada@alpha.test';
+    };
+    document.onvisibilitychange = () => {
+      if (document.visibilityState !== 'hidden') return;
+      cling();
+      setTimeout(cling, 100);
+    }; 0`);
+  await page.click('textarea');
+  await page.hasKeyboard();
+  await page.type('Ada');
+  await page.press('Control+w');
+  await frame.until("document.querySelector('.toast')?.innerText.includes('Tab closed')");
+  const beats = () => page.run<number>('beats');
+  const standsStill = async () => {
+    const before = await beats();
+    await frame.run('new Promise((resolve) => setTimeout(resolve, 500))');
+    return before === (await beats());
+  };
+  await until(standsStill, 'a page that stands still');
+  const before = await beats();
+  expect([await app.questions(), (await app.tabs()).filter((url) => url.includes('Again'))]).toEqual([0, []]);
+  expect(await frame.run("!!document.querySelector('[role=dialog], .page-dialog')")).toBe(false);
+  await frame.press('Control+Shift+T');
+  await page.until(`document.visibilityState === 'visible' && beats > ${before}`);
+  expect(await page.run("document.querySelector('textarea').value")).toBe('Ada');
 });
 
 test('a frame within the page may mind as well', async () => {

@@ -155,6 +155,8 @@ export interface Contents extends Source<ContentsEvents> {
   readonly focused: boolean;
   /** The page has a place in its window now, where the user can see what a question is about. */
   readonly shown: boolean;
+  /** Its tab was closed and may come back. Until then the page stands still. */
+  readonly resting: boolean;
   readonly destroyed: boolean;
   readonly canGoBack: boolean;
   readonly canGoForward: boolean;

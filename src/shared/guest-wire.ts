@@ -68,6 +68,8 @@ export type GuestRequest =
   | ['shown', string, boolean]
   /** Whether the page owes a sign of life. */
   | ['hanging', string, boolean]
+  /** Whether its tab was closed, and may come back. */
+  | ['rest', string, boolean]
   | ['permission', string, number, { permission: string; url: string }]
   /** The page wants a window; the number stands for it until it is answered with "popup" or "refuse". */
   | ['new-window', string, number, { url: string; disposition: string; width: number; height: number }];

@@ -21,6 +21,7 @@ export class ClosedPages<Held extends { page: TabPage }> {
     const { page } = held;
     if (!this.#wanted.has(tabId) || page.hangs || !page.mayObject) return false;
     this.#held.set(tabId, held);
+    page.view.rest(true);
     // Whoever closes a call hangs up, and a film ends with its tab unless something written would go with it.
     void ask('pages-at-work').then((atWork) => {
       const ends = page.isAmong((page.written ? atWork?.live : atWork?.all) ?? []);
@@ -39,16 +40,22 @@ export class ClosedPages<Held extends { page: TabPage }> {
 
   /** Hands over the page of a tab that is there again. */
   take(tabId: string): Held | undefined {
-    const held = this.#held.get(tabId);
-    this.#held.delete(tabId);
-    this.#wanted.delete(tabId);
+    const held = this.#forget(tabId);
+    held?.page.view.rest(false);
     return held;
   }
 
   end(tabIds = [...this.#held.keys()]): void {
     for (const id of tabIds) {
-      const held = this.take(id);
+      const held = this.#forget(id);
       if (held) this.#end(held);
     }
+  }
+
+  #forget(tabId: string): Held | undefined {
+    const held = this.#held.get(tabId);
+    this.#held.delete(tabId);
+    this.#wanted.delete(tabId);
+    return held;
   }
 }

@@ -79,6 +79,8 @@ export interface GuestView {
   /** Tells the main process whether the page owes a sign of life. */
   setHanging(hanging: boolean): void;
   setMuted(muted: boolean): void;
+  /** A page whose tab was closed, but may come back, stands still: it opens nothing and asks nothing. */
+  rest(rests: boolean): void;
   /** A key that the user pressed for this page, but that came to the frame. */
   press(key: TimedKey): void;
   /** The address field was closed then: what is typed since stays in the page, unless it was asked for again. */

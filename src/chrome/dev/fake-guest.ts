@@ -64,6 +64,7 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
     async answers() {},
     setHanging() {},
     setMuted() {},
+    rest() {},
     press() {},
     keepKeys() {},
     sendKeys() {},

@@ -27,6 +27,7 @@ export function refusesOutsideLink(shell: Shell, opener: Contents, url: string):
 }
 
 async function open(shell: Shell, page: Contents, url: string): Promise<void> {
+  if (page.resting) return;
   const contact = readContact(url);
   const isNew = !presses.has(page) && !contact;
   const isPressed = Date.now() - (presses.get(page) ?? 0) < PRESS_MS;

@@ -358,6 +358,8 @@ export class Guests {
         return page.setShown(message[2]);
       case 'hanging':
         return page.setHanging(message[2]);
+      case 'rest':
+        return page.setResting(message[2]);
       case 'find':
         return findIn(page, message[2], message[3]);
       case 'stop-find':

@@ -73,6 +73,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   audible = false;
   focused = false;
   shown = true;
+  resting = false;
   destroyed = false;
   touched = false;
   written = false;
@@ -449,6 +450,19 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (shown === this.shown) return;
     this.shown = shown;
     this.emit('shown', shown);
+    if (!shown) this.#freeze();
+  }
+
+  setResting(resting: boolean): void {
+    this.resting = resting;
+    if (resting) this.#freeze();
+    else void this.#link.send('Page.setWebLifecycleState', { state: 'active' }).catch(() => {}); // the page has gone
+  }
+
+  /** Only out of sight: the engine hides what it freezes, and would not show it again where nothing had changed. */
+  #freeze(): void {
+    if (this.resting && !this.shown)
+      void this.#link.send('Page.setWebLifecycleState', { state: 'frozen' }).catch(() => {}); // the page has gone
   }
 
   /** The engine says nothing of it while it is driven from outside. Whoever shows the page asks it for signs of life. */

@@ -28,6 +28,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   audible = false;
   focused = false;
   shown = true;
+  resting = false;
   destroyed = false;
   canGoBack = false;
   canGoForward = false;
