@@ -89,6 +89,8 @@ test.skipIf(whyNot !== '')(
         ['node', 'shop/tool.js'],
         ['node', '--require=./shop/tool.js', '--version'],
         ['bash', '-c', 'cd shop && node tool.js'],
+        ['bash', '-c', '--', 'cd "$PWD"/shop && node tool.js'],
+        ['node', '--eval=require("./shop/tool.js")'],
       ])
         expect(await runProgram(notes, line, {}), String(line)).toEqual(told);
       expect(await runProgram(notes, ['node', 'tool.js'], { cwd: 'shop' })).toBe(account);

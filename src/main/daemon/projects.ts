@@ -164,6 +164,9 @@ export async function startPlace(
 
 /** An option whose value is a script, which names files among other words. */
 const WITH_SCRIPT = /^(-[a-z]*[cep]|--(eval|print))$/;
+const IS_SCRIPT = /^--(eval|print)=/;
+/** As most scripts begin the path of a folder. */
+const KNOWN_FOLDER = /"?\$\{?(HOME|PWD)\}?"?(?=\/)/g;
 
 /**
  * "node shop/tool.js", started beside the project "shop", would run as the user what a program of the project may have written. So whoever
@@ -174,7 +177,9 @@ async function refuseFromOutside(shell: Shell, cwd: string, argv: readonly strin
   if (folders.length === 0) return;
   const words = argv.flatMap((word, index) => {
     if (index === 0) return /[\\/]/.test(word) ? [word] : []; // the rest is looked for on PATH
-    const parts = WITH_SCRIPT.test(argv[index - 1]!) ? word.split(/[\s'"`;&|()<>{}=,:]+/) : [];
+    const before = argv.slice(1, index).findLast((one) => one !== '--') ?? '';
+    const script = WITH_SCRIPT.test(before) || IS_SCRIPT.test(word) ? word : '';
+    const parts = script.replace(KNOWN_FOLDER, (_, name) => (name === 'PWD' ? cwd : '~')).split(/[\s'"`;&|()<>{}=,:]+/);
     return [word, word.replace(/^-[^=]*=/, ''), word.replace(/^-[A-Za-z]/, ''), ...parts];
   });
   for (const word of new Set(words)) {
