@@ -150,10 +150,13 @@ test('what is typed after History has opened is for its search, and an address t
   await form.run('new Promise((resolve) => setTimeout(resolve, 700))');
   expect(await form.run('document.hasFocus()')).toBe(true);
   await frame.press('Control+f');
-  await frame.until("document.activeElement.matches('.find-bar input')");
-  await frame.type('milk');
+  await frame.type('milk'); // at once, while the page still has the keyboard
+  await frame.until("document.querySelector('.find-bar input')?.value === 'milk'");
+  expect(await form.run("document.querySelector('input').value")).not.toMatch(/[milk]/);
   await openTabFor('lamps');
-  expect(await value('.find-bar input')).toBe('milk');
+  await frame.until("!document.querySelector('.find-bar')"); // it belongs to the page that it searches
+  await frame.press('Control+Shift+Tab');
+  await frame.until("document.querySelector('.find-bar input')?.value === 'milk'");
 });
 
 test('a tab that is opened just as the page before it gets the keyboard takes what is typed', async () => {

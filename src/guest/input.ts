@@ -170,6 +170,7 @@ export function reportInput({ shortcuts, isService }: { shortcuts: boolean; isSe
     (event) => {
       if (!event.isTrusted) return;
       if (isNavigationButton(event)) return event.preventDefault();
+      asked = 0; // whoever presses here means this page again
       report('quib:input', 'mouseDown', { button: event.button, ...whatLiesThere(event) }, time(event));
     },
     first,

@@ -41,6 +41,7 @@ export function keyToCommand({ key, metaKey, ctrlKey, shiftKey }: ShortcutKey): 
 /** After these the user means another place than the page where they are pressed. */
 export const TAKES_KEYBOARD: ReadonlySet<string> = new Set([
   'command-palette',
+  'find',
   'focus-omni',
   'new-tab',
   'reopen-closed-tab',

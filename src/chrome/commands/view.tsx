@@ -81,7 +81,8 @@ export const viewCommands: Command[] = [
     icon: Search,
     palette: { group: 'View', keywords: 'search in page text words' },
     menu: { in: 'tools', at: 10 },
-    run: ({ dispatch }) => (findRef.current ? findRef.current() : host.desktop && dispatch({ ui: { find: true } })),
+    run: ({ dispatch }) =>
+      findRef.current ? findRef.current.takeKeyboard() : host.desktop && dispatch({ ui: { find: true } }),
   },
 ];
 

@@ -1,9 +1,11 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import type { TimedKey } from '../../shared/page-key.ts';
 import { cardInsets } from '../content/card-geometry.ts';
 import { holdKeyboard } from '../content/keyboard/focus.ts';
-import { findRef, navRef } from '../state/refs.ts';
-import { useDispatch, useStore } from '../state/store-context.ts';
+import { type FindField, findRef, navRef } from '../state/refs.ts';
+import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { focusPage } from '../ui/focus-page.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Surface } from '../ui/surface.tsx';
@@ -18,39 +20,105 @@ function search(text: string, forward: boolean, findNext: boolean): void {
   else navRef.current?.stopFindInPage();
 }
 
-/** Finds in the active page. The words stay for the next time. */
+const NO_SEARCHES: ReadonlyMap<string | null, string> = new Map();
+
+/** Stands over each page in which somebody searches, and over no other. The words stay for the next time. */
 export function FindBar() {
   const open = useStore((state) => state.ui.find);
+  const activeTabId = useStore((state) => state.activeTabId);
+  const getState = useGetState();
+  const dispatch = useDispatch();
+  const [searches, setSearches] = useState(NO_SEARCHES);
+  const lastText = useRef('');
+  const asked = useRef(false);
+  const field = useRef<FindField | null>(null);
+  useEffect(() => {
+    if (!open) return;
+    const takeKeyboard = () => {
+      if (field.current) return field.current.takeKeyboard();
+      asked.current = true;
+      setSearches((old) => new Map(old).set(getState().activeTabId, lastText.current));
+    };
+    findRef.current = { takeKeyboard, type: (key) => field.current?.type(key) ?? false };
+    takeKeyboard();
+    return () => {
+      findRef.current = null;
+      setSearches(NO_SEARCHES);
+    };
+  }, [open, getState]);
+  const text = searches.get(activeTabId);
+  if (!open || text === undefined) return null;
+  const setText = (next: string) => {
+    lastText.current = next;
+    setSearches((old) => new Map(old).set(activeTabId, next));
+  };
+  const close = () => {
+    const others = new Map(searches);
+    others.delete(activeTabId);
+    setSearches(others);
+    if (others.size === 0) dispatch({ ui: { find: false } });
+  };
+  return <Bar key={activeTabId} {...{ text, setText, asked, field }} onClose={close} />;
+}
+
+type BarProps = {
+  text: string;
+  setText(text: string): void;
+  /** Whether it comes since somebody wants to search, and not since they are back in its tab. */
+  asked: RefObject<boolean>;
+  field: RefObject<FindField | null>;
+  onClose(): void;
+};
+
+function Bar({ text, setText, asked, field, onClose }: BarProps) {
   const card = useStore(cardInsets);
   const isOverReader = useStore(({ activeTabId, ui }) => !!activeTabId && ui.reader?.tabId === activeTabId);
   const findsNothing = useStore(({ activeTabId, ui }) => !!activeTabId && ui.findsNothing === activeTabId);
   const isPdf = useActivePdf() !== null;
-  const dispatch = useDispatch();
   const input = useRef<HTMLInputElement>(null);
-  const [text, setText] = useState('');
-  const lastText = useRef(text);
-  lastText.current = text;
+  const change = (next: string) => {
+    setText(next);
+    search(next, true, false);
+  };
+  const latest = useRef({ text, change });
+  latest.current = { text, change };
 
   useEffect(() => {
-    const field = input.current;
-    if (!open || !field) return;
+    const element = input.current!;
     let letGo = () => {};
-    findRef.current = () => {
-      letGo = holdKeyboard(field);
-      field.select();
+    /** How many letters came from the page. They were pressed before those that the field has heard itself. */
+    let early = 0;
+    const takeKeyboard = () => {
+      early = 0;
+      letGo = holdKeyboard(element);
+      element.select();
     };
-    findRef.current();
-    if (lastText.current) search(lastText.current, true, false);
+    const type = ({ key }: TimedKey) => {
+      const { value, selectionStart, selectionEnd } = element;
+      const old = selectionStart === 0 && selectionEnd === value.length ? '' : value; // typing takes the place of the last words
+      const isLetter = key.text !== undefined && key.text !== '\r';
+      if (isLetter) flushSync(() => latest.current.change(old.slice(0, early) + key.text + old.slice(early++)));
+      else if (key.key === 'Backspace') {
+        early = Math.max(0, early - 1);
+        flushSync(() => latest.current.change(old.slice(0, early) + old.slice(early + 1)));
+      } else element.dispatchEvent(new KeyboardEvent('keydown', { key: key.key, bubbles: true, cancelable: true }));
+      return true;
+    };
+    field.current = { takeKeyboard, type };
+    if (asked.current) {
+      asked.current = false;
+      takeKeyboard();
+      if (latest.current.text) search(latest.current.text, true, false);
+    }
     return () => {
       letGo();
-      findRef.current = null;
+      field.current = null;
     };
-  }, [open]);
+  }, [asked, field]);
 
-  if (!open) return null;
   const close = () => {
     navRef.current?.stopFindInPage();
-    dispatch({ ui: { find: false } });
+    onClose();
     focusPage();
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -79,10 +147,7 @@ export function FindBar() {
         aria-label="Find in page"
         spellCheck={false}
         autoComplete="off"
-        onChange={(event) => {
-          setText(event.target.value);
-          search(event.target.value, true, false);
-        }}
+        onChange={(event) => change(event.target.value)}
       />
       <output>{findsNothing && text ? (isPdf ? 'No search in PDFs' : 'Nothing found') : null}</output>
       <IconButton label="Find previous" tip="Find previous (Shift+Enter)" onClick={() => search(text, false, true)}>

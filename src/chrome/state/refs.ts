@@ -76,8 +76,13 @@ export type PageCover = {
 };
 export const coverRef: { current: PageCover | null } = { current: null };
 
-/** Gives the keyboard to the field of the find bar, while that is open. */
-export const findRef: { current: (() => void) | null } = { current: null };
+/** The field of the find bar, while somebody searches. */
+export type FindField = {
+  takeKeyboard(): void;
+  /** Takes a key that the page has heard too late. False when no bar stands over that page. */
+  type(key: TimedKey): boolean;
+};
+export const findRef: { current: FindField | null } = { current: null };
 
 export const brandmarkRef: { current: HTMLElement | null } = { current: null };
 export const favoriteButtonRef: { current: HTMLElement | null } = { current: null };
