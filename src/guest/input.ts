@@ -224,7 +224,8 @@ function reportFocus(): void {
   // A page can make such events itself, also one that nobody sees.
   addEventListener('focus', ({ isTrusted }) => isTrusted && tell(true));
   addEventListener('blur', ({ isTrusted }) => isTrusted && tell(false));
-  if (document.hasFocus()) tell(true);
+  // The document before may have gone just as the keyboard left it, and told nobody.
+  if (document.hasFocus() || window.top === window) tell(document.hasFocus());
 }
 
 /** A page that was stopped before anything of it came has no element, and the engine gives keys to elements only. */

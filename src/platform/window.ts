@@ -93,6 +93,8 @@ export type SmallWindowOptions = {
    * and lies beside what the user does. One that is "quiet" was not asked for, so it leaves the keyboard where it is.
    */
   manner?: 'holds' | 'beside' | 'quiet';
+  /** Aborted before it has opened, it never does. */
+  signal?: AbortSignal | undefined;
   resizable?: boolean;
 };
 

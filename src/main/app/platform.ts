@@ -83,7 +83,15 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   });
   const nameParent = createParents(xServer);
   const openSmall = async (small: SmallWindowOptions) => {
-    const typing = small.manner === 'quiet' ? windows.focused() : null;
+    const isQuiet = small.manner === 'quiet' && xServer !== null;
+    if (isQuiet) await windows.untilPause();
+    // In another program nobody wants to be called away for it.
+    while (isQuiet && !windows.focused() && !small.signal?.aborted)
+      await new Promise((resolve) => {
+        windows.once('focus-changed', () => resolve(null));
+        small.signal?.addEventListener('abort', resolve, { once: true });
+      });
+    const typing = isQuiet ? windows.focused() : null;
     const window = await windows.openSmall(small);
     const { parent } = small;
     if (parent)

@@ -31,6 +31,8 @@ export class Offers {
   /** Marks of logins that somebody did not want to keep, until the program ends, and how many there were of each site. */
   readonly #declined = new Set<string>();
   readonly #refusals = new Map<string, number>();
+  /** Those that a question is open about: it holds nobody up, so the same login may be typed again meanwhile. */
+  readonly #asked = new Set<string>();
 
   constructor(shell: Shell) {
     this.#shell = shell;
@@ -127,11 +129,13 @@ export class Offers {
     for (const hear of loginsTaken.known(access.context.identity) ?? []) hear(origin);
     const found = typed.password ? lookUp(access, origin, typed) : null;
     const refusals = this.#refusals.get(origin) ?? 0;
-    if (!found || this.#declined.has(found.mark) || refusals >= MOST_REFUSALS) return;
+    if (!found || this.#declined.has(found.mark) || this.#asked.has(found.mark) || refusals >= MOST_REFUSALS) return;
     const { id, username, mark } = found;
     const gone = new AbortController();
     using watched = new DisposableStack();
     watched.defer(contents.on('destroyed', () => gone.abort()));
+    this.#asked.add(mark);
+    watched.defer(() => this.#asked.delete(mark));
     const limit = AbortSignal.any([gone.signal, AbortSignal.timeout(WAIT_MS)]);
     const refused = await askUser(
       access,

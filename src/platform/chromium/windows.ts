@@ -284,6 +284,7 @@ export class EngineWindows
     const { parent, manner } = options;
     // The engine gives the keyboard to each new window, and drops what is typed until that has its first picture.
     if (manner === 'quiet' || manner === 'beside') await this.untilPause();
+    options.signal?.throwIfAborted();
     if (parent?.destroyed) throw new PageGone('The window was closed before its question.');
     const typedIn = this.#pages.all().find(({ focused }) => focused);
     const shell = this.#shellInFront(parent);

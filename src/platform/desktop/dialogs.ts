@@ -31,6 +31,7 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
       height,
       parent: parent && !parent.destroyed ? parent : null,
       ...(manner && { manner }),
+      signal,
       style: STYLE,
       body: `<div class="text">${text}</div><div class="answers">${buttons}</div>`,
       script: `(${questionPage})(send);`,
