@@ -162,9 +162,33 @@ test('an app gets the camera, microphone and speaker that the user prefers, or a
     await there.setLocalDescription();
     await here.setRemoteDescription(there.localDescription);
   })()`);
+  // Pages that work on the sound are heard with the other microphone, and a recording goes on to its end.
+  await call.run(`{
+    const sound = new AudioContext();
+    globalThis.heard = sound.createAnalyser();
+    sound.createMediaStreamSource(stream).connect(heard);
+    globalThis.recorder = new MediaRecorder(stream);
+    globalThis.pieces = [];
+    recorder.ondataavailable = ({ data }) => data.size > 0 && pieces.push(data);
+    recorder.start(100);
+  }`);
+  const beeps = `(() => {
+    const wave = new Float32Array(heard.fftSize);
+    heard.getFloatTimeDomainData(wave);
+    return wave.some((value) => Math.abs(value) > 0.01);
+  })()`;
+  await call.until(`pieces.length > 0 && ${beeps}`);
   const sent = 'here.getSenders().map(({ track }) => track.label).sort().join()';
   await prefer({ videoinput: 'fake_device_0', audioinput: 'Fake Audio Input 2' });
   await call.until(`${sent} === 'Fake Audio Input 2,fake_device_0'`);
+  await call.run('pieces.length = 0');
+  await call.until(`pieces.length > 2 && ${beeps}`);
+  await call.run('here.getSenders().forEach(({ track }) => { track.enabled = false; })');
+  expect(await call.run('recorder.stream.getTracks().some(({ enabled }) => enabled)')).toBe(false);
+  await call.run('here.getSenders().forEach(({ track }) => { track.enabled = true; }); recorder.stop()');
+  await call.until('stream.getTracks().every((track) => !tracks.includes(track))');
+  await call.until(`!${beeps}`);
+  await call.until(beeps);
   expect(await call.run('stream.getTracks().map(({ label }) => label).sort().join()')).toBe(
     'Fake Audio Input 2,fake_device_0',
   );

@@ -95,9 +95,12 @@ export function preferDevices({ invoke, on }: QuibHost): void {
     if (event !== 'media.usedevice') return;
     preferred = preferences().then((all) => ({ ...all, [data.kind]: data.deviceId }));
     const kind = KINDS.find((one) => data.kind === `${one}input`);
+    const isMuted = data.deviceId === MUTED;
     if (kind)
-      void switcher.change(kind, async () =>
-        data.deviceId === MUTED ? madeUp(kind) : (await ask(await preferring({ [kind]: true }))).getTracks()[0]!,
+      void switcher.change(
+        kind,
+        async () => (isMuted ? madeUp(kind) : (await ask(await preferring({ [kind]: true }))).getTracks()[0]!),
+        isMuted,
       );
   });
 

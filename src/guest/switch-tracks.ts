@@ -4,11 +4,13 @@
  */
 
 import { standIn } from './stand-in.ts';
+import { followSound } from './switch-sound.ts';
 
 type Next = (old: MediaStreamTrack) => Promise<MediaStreamTrack | null>;
 export type Switcher = {
   follow(stream: MediaStream): void;
-  change(kind: 'audio' | 'video', next: Next): Promise<void>;
+  /** `silent` when the next ones are made up, as the user wants to be neither seen nor heard. */
+  change(kind: 'audio' | 'video', next: Next, silent?: boolean): Promise<void>;
 };
 
 const SAID = ['enabled', 'muted', 'readyState', 'label', 'contentHint'] as const;
@@ -20,7 +22,13 @@ export function trackSwitcher(): Switcher {
   const connections = new Map<number, WeakRef<RTCPeerConnection>>();
   const known = new WeakSet<RTCPeerConnection>();
   const instead = new WeakMap<MediaStreamTrack, MediaStreamTrack>();
+  const recorders = new Set<MediaRecorder>();
+  /** Replaced everywhere but in a recording, which would end with another track: so the old device stays for as long. */
+  const kept = new Set<MediaStreamTrack>();
+  const silent = new WeakSet<MediaStreamTrack>();
   const { stop } = MediaStreamTrack.prototype;
+  const { addTrack, removeTrack } = MediaStream.prototype;
+  const enabled = Object.getOwnPropertyDescriptor(MediaStreamTrack.prototype, 'enabled')!;
   const replaceTrack = globalThis.RTCRtpSender?.prototype.replaceTrack;
   let isWatching = false;
   let last: Promise<void> = Promise.resolve();
@@ -30,6 +38,7 @@ export function trackSwitcher(): Switcher {
     while (now instanceof MediaStreamTrack && instead.has(now)) now = instead.get(now);
     return now as Value;
   };
+  const sound = followSound(current);
   /** Whoever hands over a track that was replaced means the one in its place. */
   const wrap = (owner: object, name: string, before?: (self: never) => void) =>
     standIn(
@@ -41,9 +50,17 @@ export function trackSwitcher(): Switcher {
           return engine.apply(this, given.map(current));
         },
     );
-  const watchCalls = () => {
-    if (isWatching || !replaceTrack) return;
+  const watchUses = () => {
+    if (isWatching) return;
     isWatching = true;
+    sound.watch();
+    wrap(MediaRecorder.prototype, 'start', (recorder: MediaRecorder) => {
+      letGo();
+      recorders.add(recorder);
+      recorder.addEventListener('stop', letGo);
+    });
+    for (const name of ['addTrack', 'removeTrack']) wrap(MediaStream.prototype, name);
+    if (!replaceTrack) return;
     const note = (connection: RTCPeerConnection) => {
       if (known.has(connection)) return;
       known.add(connection);
@@ -52,7 +69,6 @@ export function trackSwitcher(): Switcher {
     for (const name of ['addTrack', 'addTransceiver', 'setLocalDescription', 'getSenders'])
       wrap(RTCPeerConnection.prototype, name, note);
     wrap(RTCRtpSender.prototype, 'replaceTrack');
-    for (const name of ['addTrack', 'removeTrack']) wrap(MediaStream.prototype, name);
   };
 
   const speakFor = (old: MediaStreamTrack, next: MediaStreamTrack) => {
@@ -68,7 +84,24 @@ export function trackSwitcher(): Switcher {
         value: (...given: never[]) => (next[name] as (...given: never[]) => unknown)(...given),
         configurable: true,
       });
-    Object.defineProperty(next, 'id', { value: old.id, configurable: true }); // pages find tracks by their id
+    Object.defineProperties(next, {
+      id: { value: old.id, configurable: true }, // pages find tracks by their id
+      enabled: {
+        get: () => enabled.get!.call(next),
+        set(value) {
+          enabled.set!.call(next, value);
+          hush();
+        },
+        configurable: true,
+      },
+      stop: {
+        value() {
+          stop.call(next);
+          for (const one of kept) if (current(one) === next) stop.call(one);
+        },
+        configurable: true,
+      },
+    });
     for (const type of ['ended', 'mute', 'unmute'])
       next.addEventListener(type, () => old.dispatchEvent(new Event(type)));
   };
@@ -76,12 +109,6 @@ export function trackSwitcher(): Switcher {
   const replace = async (old: MediaStreamTrack, next: MediaStreamTrack) => {
     next.enabled = old.enabled;
     next.contentHint = old.contentHint;
-    const shown = [...document.querySelectorAll<HTMLMediaElement>('audio, video')].map(({ srcObject }) => srcObject);
-    for (const stream of new Set([...streams, ...shown])) {
-      if (!(stream instanceof MediaStream) || !stream.getTracks().includes(old)) continue;
-      stream.removeTrack(old);
-      stream.addTrack(next);
-    }
     for (const [number, reference] of connections) {
       const connection = reference.deref();
       if (!connection || connection.connectionState === 'closed') connections.delete(number);
@@ -90,15 +117,37 @@ export function trackSwitcher(): Switcher {
           if (sender.track === old) await replaceTrack!.call(sender, next).catch(() => {});
     }
     speakFor(old, next);
-    stop.call(old);
+    sound.change(next);
+    kept.add(old);
+    letGo();
+    hush();
+  };
+  /** Who is muted is so in a recording, too. */
+  const hush = () => {
+    for (const old of kept) enabled.set!.call(old, current(old).enabled && !silent.has(current(old)));
+  };
+  const letGo = () => {
+    for (const one of recorders) if (one.state === 'inactive') recorders.delete(one);
+    const shown = [...document.querySelectorAll<HTMLMediaElement>('audio, video')].map(({ srcObject }) => srcObject);
+    for (const old of kept) {
+      if ([...recorders].some(({ stream }) => stream.getTracks().includes(old))) continue;
+      kept.delete(old);
+      for (const stream of new Set([...streams, ...shown])) {
+        if (!(stream instanceof MediaStream) || !stream.getTracks().includes(old)) continue;
+        removeTrack.call(stream, old);
+        addTrack.call(stream, current(old));
+      }
+      stop.call(old);
+    }
   };
 
-  const change = async (kind: string, next: Next) => {
-    const tracks = new Set([...streams].flatMap((stream) => stream.getTracks()));
+  const change = async (kind: string, next: Next, isSilent: boolean) => {
+    const tracks = new Set([...streams].flatMap((stream) => stream.getTracks().map(current)));
     for (const old of tracks) {
       if (old.kind !== kind || old.readyState !== 'live') continue;
       const found = await next(old).catch(() => null);
       if (!found) continue;
+      if (isSilent) silent.add(found);
       if (old.readyState === 'live') await replace(old, found);
       else found.stop(); // the page has hung up meanwhile
     }
@@ -106,11 +155,12 @@ export function trackSwitcher(): Switcher {
 
   return {
     follow(stream) {
-      watchCalls();
+      watchUses();
       for (const one of streams) if (!one.active) streams.delete(one);
       streams.add(stream);
+      sound.follow(stream);
     },
     /** One after the other, or two choices in a moment would each replace the same track. */
-    change: (kind, next) => (last = last.then(() => change(kind, next))),
+    change: (kind, next, isSilent = false) => (last = last.then(() => change(kind, next, isSilent))),
   };
 }

@@ -1,0 +1,66 @@
+import { standIn } from './stand-in.ts';
+
+type Sound = { source: MediaStreamAudioSourceNode; out: GainNode; track: MediaStreamTrack };
+
+/**
+ * Pages that work on the sound of a microphone, as against noise, keep doing so with another one. The engine binds a source node to
+ * its track for good: so what the page connects to its node hangs on a node of ours, which gets the sound of whichever track counts.
+ */
+export function followSound(current: (track: MediaStreamTrack) => MediaStreamTrack) {
+  const { AudioNode, GainNode, MediaStream, MediaStreamAudioSourceNode } = globalThis;
+  const { connect, disconnect }: { connect(to: AudioNode): void; disconnect(): void } = AudioNode.prototype;
+  const recorded = new WeakSet<MediaStreamTrack>();
+  const outs = new WeakMap<AudioNode, GainNode>();
+  /** Held, as pages hold none of their nodes and are heard all the same. */
+  const sounds = new Set<Sound>();
+
+  const sourceOf = ({ context }: AudioNode, track: MediaStreamTrack, out: GainNode) => {
+    const source = new MediaStreamAudioSourceNode(context as AudioContext, { mediaStream: new MediaStream([track]) });
+    connect.call(source, out);
+    return source;
+  };
+  const tidy = () => {
+    for (const sound of sounds)
+      if (sound.out.context.state === 'closed' || sound.track.readyState === 'ended') sounds.delete(sound);
+  };
+  const outOf = (node: AudioNode): AudioNode => {
+    const known = outs.get(node);
+    if (known || !(node instanceof MediaStreamAudioSourceNode)) return known ?? node;
+    const [first] = node.mediaStream.getAudioTracks();
+    if (!first || !recorded.has(first)) return node;
+    const track = current(first);
+    const out = new GainNode(node.context);
+    tidy();
+    sounds.add({ source: sourceOf(node, track, out), out, track });
+    outs.set(node, out);
+    return out;
+  };
+
+  return {
+    watch() {
+      for (const name of ['connect', 'disconnect'] as const)
+        standIn(
+          AudioNode.prototype as unknown as Record<string, (...given: unknown[]) => unknown>,
+          name,
+          (engine) =>
+            function (...given) {
+              return engine.apply(outOf(this as unknown as AudioNode), given);
+            },
+        );
+    },
+    follow(stream: MediaStream) {
+      for (const track of stream.getAudioTracks()) recorded.add(track);
+    },
+    /** To be called once `next` counts in place of another track. */
+    change(next: MediaStreamTrack) {
+      recorded.add(next);
+      for (const sound of sounds) {
+        if (current(sound.track) !== next) continue;
+        disconnect.call(sound.source);
+        sound.source = sourceOf(sound.out, next, sound.out);
+        sound.track = next;
+      }
+      tidy();
+    },
+  };
+}
