@@ -147,6 +147,12 @@ test('plain web calls of an app reach the desktop: its badge, its notices, its d
   expect(await ask(notes, 'system.share')).toMatchObject({ message: 'No native share sheet on desktop' });
   expect(await ask(notes, 'ui.getSafeArea')).toEqual({ top: 0, right: 0, bottom: 0, left: 0 });
   expect(await ask(notes, 'system.openExternal', { url: 'file:///etc/passwd' })).toHaveProperty('message');
+  for (const [call, url] of [
+    ['system.openExternal', 'mailto:ada@alpha.test'],
+    ['open-external', 'https://alpha.test/'],
+    ['billing.restore', ''],
+  ])
+    expect(await ask(notes, call!, { url })).toMatchObject({ message: 'One press opens one window' });
 
   // A report of the user goes to the app, which says that it took it.
   await notes.run(`QuibNative.subscribe('feedback.submit', ({ text, requestId }) => {

@@ -1,8 +1,8 @@
 /** What an app's own menu can ask of the browser, by the names of an application menu: actions of its window, and roles of its page. */
 import type { Contents } from '../../platform/index.ts';
-import type { PageCaller } from '../calls/index.ts';
-import { askPermission } from '../permissions/index.ts';
+import type { Caller, PageCaller } from '../calls/index.ts';
 import { resetZoom, stepZoom } from '../pages/index.ts';
+import { askPermission } from '../permissions/index.ts';
 import { showHttpCacheSettings } from '../settings-windows/index.ts';
 import type { ShellWindowContext } from '../shell/index.ts';
 import { changeRecovery } from '../sync/index.ts';
@@ -28,11 +28,15 @@ const edit =
   (what: Parameters<Contents['edit']>[0]): Action =>
   (_context, { page }) =>
     page.edit(what);
-/** One press opens one window. */
+/** An app that was taken over would else cover the screen by a single press. Tasks and devices have none. */
+export function takePress(caller: Caller): void {
+  if (caller.kind === 'page' && !caller.page.takePress()) throw new Error('One press opens one window');
+}
+
 const opening =
   (open: (context: ShellWindowContext) => void): Action =>
-  (context, { page }) => {
-    if (!page.takePress()) throw new Error('One press opens one window');
+  (context, caller) => {
+    takePress(caller);
     open(context);
   };
 const toggleFullscreen: Action = ({ win }) => win.setFullscreen(!win.fullscreen);

@@ -1,10 +1,10 @@
 /** The few things that the project apps do with the window that shows them. */
 import type { Contents } from '../../platform/index.ts';
-import type { Caller } from '../calls/index.ts';
 import { ulog } from '../base/ulog.ts';
+import type { Caller } from '../calls/index.ts';
 import { windowPicture } from '../feedback/index.ts';
 import type { AppCalls, Shell, ShellWindowContext } from '../shell/index.ts';
-import { MENU_ACTIONS } from './menu-actions.ts';
+import { MENU_ACTIONS, takePress } from './menu-actions.ts';
 
 export const contextOf = (shell: Shell, { window }: Contents): ShellWindowContext | null =>
   window && shell.contextOf(window);
@@ -17,7 +17,10 @@ export const windowCalls: AppCalls = {
     const read = await shell.platform.pictures.fromBytes(Buffer.from(picture.split(',')[1] ?? '', 'base64'));
     return Buffer.from(await read.toPng()).toString('base64');
   },
-  'open-external': (_caller, { url }, { platform }) => platform.system.openExternal(url).catch(() => {}), // only the web's
+  'open-external'(caller, { url }, { platform }) {
+    takePress(caller);
+    return platform.system.openExternal(url).catch(() => {}); // only the web's
+  },
   'test:flags': (_caller, _, { development, env }) => ({
     autoPublish: development && env.VANTLE_TEST_PUBLISH === '1',
   }),

@@ -19,8 +19,13 @@ export const browser = {
   /** The address of a search engine that the browser does not offer changes nothing. */
   'browser.setSearchEngine': call<void>()({ ...rule, takes: () => z.object({ queryUrl: text() }) }),
   'pwa.install': call<void>()({ ...ofPages, pressed: true, takes: nothing }),
-  'billing.purchase': call<void>()({ ...rule, perMinute: 10, takes: () => z.object({ productId: text() }) }),
-  'billing.restore': call<void>()({ ...rule, perMinute: 10, takes: nothing }),
+  'billing.purchase': call<void>()({
+    ...rule,
+    pressed: true,
+    perMinute: 10,
+    takes: () => z.object({ productId: text() }),
+  }),
+  'billing.restore': call<void>()({ ...rule, pressed: true, perMinute: 10, takes: nothing }),
   'feedback.register': call<void>()({ ...ofPages, takes: () => z.object({ acks: flag() }) }),
   'feedback.complete': call<void>()({
     ...ofPages,

@@ -21,7 +21,12 @@ export const desktop = {
     perMinute: 60,
     takes: nothing,
   }),
-  'system.openExternal': call<void>()({ ...rule, perMinute: 30, takes: () => z.object({ url: z.string() }) }),
+  'system.openExternal': call<void>()({
+    ...rule,
+    pressed: true,
+    perMinute: 30,
+    takes: () => z.object({ url: z.string() }),
+  }),
   'system.share': call<never>()({ ...rule, takes: nothing }),
   'system.revealPath': call<Record<string, never>>()({
     ...rule,

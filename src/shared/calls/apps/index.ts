@@ -1,7 +1,7 @@
 /** Every call and every topic for the user's own apps, a file for each subject. */
 
-import { browseCalls } from './browse.ts';
 import { alerts } from './alerts.ts';
+import { browseCalls } from './browse.ts';
 import { browser } from './browser.ts';
 import { desktop, desktopTopics } from './desktop.ts';
 import { fs } from './fs.ts';
@@ -11,8 +11,8 @@ import { permissions } from './permissions.ts';
 import { processCalls, processTopics } from './process.ts';
 import { proxyCalls } from './proxy.ts';
 import { publishCalls } from './publish.ts';
-import { quibnet } from './quibnet.ts';
 import { push } from './push.ts';
+import { quibnet } from './quibnet.ts';
 import { sandbox } from './sandbox.ts';
 import { secrets } from './secrets.ts';
 import { netCalls, netTopics, serveCalls } from './serving.ts';

@@ -7,8 +7,13 @@ const nothing = () => z.unknown();
 
 export const windowCalls = {
   /** The frame without what visited pages show, as base64 of a PNG. */
-  'capture-screenshot': call<string | null>()({ ...rule, perMinute: 60, takes: nothing }),
-  'open-external': call<void>()({ ...rule, perMinute: 30, takes: () => z.object({ url: z.string().catch('') }) }),
+  'capture-screenshot': call<string | null>()({ ...rule, pressed: true, perMinute: 60, takes: nothing }),
+  'open-external': call<void>()({
+    ...rule,
+    pressed: true,
+    perMinute: 30,
+    takes: () => z.object({ url: z.string().catch('') }),
+  }),
   'test:flags': call<{ autoPublish: boolean }>()({ ...rule, takes: nothing }),
   'get-platform': call<string>()({ ...rule, takes: nothing }),
   'spa-ready': call<void>()({ ...rule, takes: nothing }),
