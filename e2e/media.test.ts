@@ -189,6 +189,22 @@ test('an app gets the camera, microphone and speaker that the user prefers, or a
   await call.until('stream.getTracks().every((track) => !tracks.includes(track))');
   await call.until(`!${beeps}`);
   await call.until(beeps);
+  expect(await call.run('new MediaStream(tracks).getTracks().some((track) => tracks.includes(track))')).toBe(false);
+  // What the engine offers for one device only stays with that one, and the picker says so.
+  await call.run(`{
+    const [track] = stream.getVideoTracks();
+    globalThis.pictures = new MediaStreamTrackProcessor({ track }).readable.getReader();
+  }`);
+  await prefer({ videoinput: 'fake_device_1', audioinput: 'Fake Audio Input 1' });
+  await call.until("stream.getAudioTracks()[0].label === 'Fake Audio Input 1'");
+  expect(await call.run('pictures.read().then(({ done }) => done)')).toBe(false);
+  await pickInPalette(frame, 'camera');
+  await expect
+    .poll(async () => String(await frame.run(options)))
+    .toContain('System default\nfake_device_0 · in use\nfake_device_1');
+  await frame.press('Escape');
+  await prefer({ audioinput: 'Fake Audio Input 2' });
+  await call.until("stream.getAudioTracks()[0].label === 'Fake Audio Input 2'");
   expect(await call.run('stream.getTracks().map(({ label }) => label).sort().join()')).toBe(
     'Fake Audio Input 2,fake_device_0',
   );

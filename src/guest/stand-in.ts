@@ -30,12 +30,15 @@ export function standInValue<Owner extends object, Name extends keyof Owner>(
   replace(owner, name, 'get', make as (engine: AnyFunction) => AnyFunction);
 }
 
-/** `made` is told of each new object of one of the engine's classes. */
-export function watchClass<Name extends 'Notification'>(
+type Watched = { Notification: Notification; MediaStream: MediaStream; MediaStreamTrackProcessor: object };
+
+/** `made` is told of each new object of one of the engine's classes, where the engine has the class at all. */
+export function watchClass<Name extends keyof Watched>(
   name: Name,
-  made: (one: InstanceType<(typeof globalThis)[Name]>, given: unknown[]) => void,
+  made: (one: Watched[Name], given: unknown[]) => void,
 ): void {
-  const place = getOwnPropertyDescriptor(globalThis, name)!;
+  const place = getOwnPropertyDescriptor(globalThis, name);
+  if (!place) return;
   const engine = place.value as { prototype: object };
   const value = new Proxy(
     engine as never,

@@ -6,10 +6,12 @@ type Sound = { source: MediaStreamAudioSourceNode; out: GainNode; track: MediaSt
  * Pages that work on the sound of a microphone, as against noise, keep doing so with another one. The engine binds a source node to
  * its track for good: so what the page connects to its node hangs on a node of ours, which gets the sound of whichever track counts.
  */
-export function followSound(current: (track: MediaStreamTrack) => MediaStreamTrack) {
+export function followSound(
+  current: (track: MediaStreamTrack) => MediaStreamTrack,
+  recorded: Pick<WeakSet<MediaStreamTrack>, 'has'>,
+) {
   const { AudioNode, GainNode, MediaStream, MediaStreamAudioSourceNode } = globalThis;
   const { connect, disconnect }: { connect(to: AudioNode): void; disconnect(): void } = AudioNode.prototype;
-  const recorded = new WeakSet<MediaStreamTrack>();
   const outs = new WeakMap<AudioNode, GainNode>();
   /** Held, as pages hold none of their nodes and are heard all the same. */
   const sounds = new Set<Sound>();
@@ -48,12 +50,8 @@ export function followSound(current: (track: MediaStreamTrack) => MediaStreamTra
             },
         );
     },
-    follow(stream: MediaStream) {
-      for (const track of stream.getAudioTracks()) recorded.add(track);
-    },
     /** To be called once `next` counts in place of another track. */
     change(next: MediaStreamTrack) {
-      recorded.add(next);
       for (const sound of sounds) {
         if (current(sound.track) !== next) continue;
         disconnect.call(sound.source);

@@ -3,12 +3,14 @@
  * tracks that it knows: those stand for the new ones from then on, or somebody who presses "Mute" would go on being heard.
  */
 
-import { standIn } from './stand-in.ts';
+import { standIn, watchClass } from './stand-in.ts';
 import { followSound } from './switch-sound.ts';
 
 type Next = (old: MediaStreamTrack) => Promise<MediaStreamTrack | null>;
 export type Switcher = {
   follow(stream: MediaStream): void;
+  /** The devices that the page really has, whatever was chosen. */
+  used(): { kind: string; label: string }[];
   /** `silent` when the next ones are made up, as the user wants to be neither seen nor heard. */
   change(kind: 'audio' | 'video', next: Next, silent?: boolean): Promise<void>;
 };
@@ -18,7 +20,9 @@ const DONE = ['stop', 'clone', 'getSettings', 'getConstraints', 'getCapabilities
 
 /** Made before the page's first script, which may have functions of its own by the same names later. */
 export function trackSwitcher(): Switcher {
-  const streams = new Set<MediaStream>();
+  const live = new Set<MediaStreamTrack>();
+  const recorded = new WeakSet<MediaStreamTrack>();
+  const streams = new Set<WeakRef<MediaStream>>();
   const connections = new Map<number, WeakRef<RTCPeerConnection>>();
   const known = new WeakSet<RTCPeerConnection>();
   const instead = new WeakMap<MediaStreamTrack, MediaStreamTrack>();
@@ -26,9 +30,11 @@ export function trackSwitcher(): Switcher {
   /** Replaced everywhere but in a recording, which would end with another track: so the old device stays for as long. */
   const kept = new Set<MediaStreamTrack>();
   const silent = new WeakSet<MediaStreamTrack>();
+  /** Pages take pictures and sound out of these piece by piece, which the engine offers for one device only. */
+  const processed = new WeakSet<MediaStreamTrack>();
   const { stop } = MediaStreamTrack.prototype;
   const { addTrack, removeTrack } = MediaStream.prototype;
-  const enabled = Object.getOwnPropertyDescriptor(MediaStreamTrack.prototype, 'enabled')!;
+  const { enabled, label, readyState } = Object.getOwnPropertyDescriptors(MediaStreamTrack.prototype);
   const replaceTrack = globalThis.RTCRtpSender?.prototype.replaceTrack;
   let isWatching = false;
   let last: Promise<void> = Promise.resolve();
@@ -38,7 +44,7 @@ export function trackSwitcher(): Switcher {
     while (now instanceof MediaStreamTrack && instead.has(now)) now = instead.get(now);
     return now as Value;
   };
-  const sound = followSound(current);
+  const sound = followSound(current, recorded);
   /** Whoever hands over a track that was replaced means the one in its place. */
   const wrap = (owner: object, name: string, before?: (self: never) => void) =>
     standIn(
@@ -60,6 +66,33 @@ export function trackSwitcher(): Switcher {
       recorder.addEventListener('stop', letGo);
     });
     for (const name of ['addTrack', 'removeTrack']) wrap(MediaStream.prototype, name);
+    watchClass('MediaStream', (stream) => {
+      for (const track of stream.getTracks()) if (instead.has(track)) swap(stream, track);
+      if (stream.getTracks().some((track) => recorded.has(track))) streams.add(new WeakRef(stream));
+    });
+    watchClass('MediaStreamTrackProcessor', (_, [given]) =>
+      processed.add((given as { track: MediaStreamTrack }).track),
+    );
+    standIn(
+      MediaStream.prototype,
+      'clone',
+      (engine) =>
+        function () {
+          const copy = engine.call(this);
+          if (this.getTracks().some((track) => recorded.has(track))) follow(copy);
+          return copy;
+        },
+    );
+    standIn(
+      MediaStreamTrack.prototype,
+      'clone',
+      (engine) =>
+        function () {
+          const copy = engine.call(this);
+          if (recorded.has(this)) add(copy);
+          return copy;
+        },
+    );
     if (!replaceTrack) return;
     const note = (connection: RTCPeerConnection) => {
       if (known.has(connection)) return;
@@ -117,6 +150,7 @@ export function trackSwitcher(): Switcher {
           if (sender.track === old) await replaceTrack!.call(sender, next).catch(() => {});
     }
     speakFor(old, next);
+    add(next);
     sound.change(next);
     kept.add(old);
     letGo();
@@ -130,21 +164,21 @@ export function trackSwitcher(): Switcher {
     for (const one of recorders) if (one.state === 'inactive') recorders.delete(one);
     const shown = [...document.querySelectorAll<HTMLMediaElement>('audio, video')].map(({ srcObject }) => srcObject);
     for (const old of kept) {
-      if ([...recorders].some(({ stream }) => stream.getTracks().includes(old))) continue;
+      if (processed.has(old) || [...recorders].some(({ stream }) => stream.getTracks().includes(old))) continue;
       kept.delete(old);
-      for (const stream of new Set([...streams, ...shown])) {
-        if (!(stream instanceof MediaStream) || !stream.getTracks().includes(old)) continue;
-        removeTrack.call(stream, old);
-        addTrack.call(stream, current(old));
-      }
+      for (const stream of new Set([...[...streams].map((one) => one.deref()), ...shown]))
+        if (stream instanceof MediaStream && stream.getTracks().includes(old)) swap(stream, old);
       stop.call(old);
     }
   };
+  const swap = (stream: MediaStream, old: MediaStreamTrack) => {
+    removeTrack.call(stream, old);
+    addTrack.call(stream, current(old));
+  };
 
   const change = async (kind: string, next: Next, isSilent: boolean) => {
-    const tracks = new Set([...streams].flatMap((stream) => stream.getTracks().map(current)));
-    for (const old of tracks) {
-      if (old.kind !== kind || old.readyState !== 'live') continue;
+    for (const old of tracks()) {
+      if (old.kind !== kind || instead.has(old) || (processed.has(old) && !isSilent)) continue;
       const found = await next(old).catch(() => null);
       if (!found) continue;
       if (isSilent) silent.add(found);
@@ -153,13 +187,24 @@ export function trackSwitcher(): Switcher {
     }
   };
 
+  const tracks = () => {
+    for (const track of live) if (readyState.get!.call(track) === 'ended') live.delete(track);
+    return [...live];
+  };
+  const add = (track: MediaStreamTrack) => {
+    live.add(track);
+    recorded.add(track);
+  };
+  const follow = (stream: MediaStream) => {
+    watchUses();
+    for (const one of streams) if (!one.deref()?.active) streams.delete(one);
+    streams.add(new WeakRef(stream));
+    stream.getTracks().forEach(add);
+  };
+
   return {
-    follow(stream) {
-      watchUses();
-      for (const one of streams) if (!one.active) streams.delete(one);
-      streams.add(stream);
-      sound.follow(stream);
-    },
+    follow,
+    used: () => tracks().map((track) => ({ kind: track.kind, label: label.get!.call(track) })),
     /** One after the other, or two choices in a moment would each replace the same track. */
     change: (kind, next, isSilent = false) => (last = last.then(() => change(kind, next, isSilent))),
   };

@@ -58,5 +58,5 @@ export const CHOSEN_DEVICES = 'quib:chosen-devices';
 export const CHOSEN_SPEAKER = 'quib:chosen-speaker';
 /** What the page uses from now on. */
 export const USED_DEVICES = 'quib:used-devices';
-export type UsedDevices = { video: boolean; audio: boolean };
+export type UsedDevices = { video: boolean; audio: boolean; names: string[] };
 export type ChosenDevices = Partial<Record<'videoinput' | 'audioinput' | 'audiooutput', string>>;

@@ -11,6 +11,8 @@ const KINDS = { videoinput: 'Camera', audioinput: 'Microphone', audiooutput: 'Sp
 /** What the main process calls them when it says what is in use. */
 const USES = { videoinput: 'video', audioinput: 'audio', audiooutput: 'speaker' };
 const PATIENCE_MS = 3000;
+/** Pages change to another device within a moment, or keep the one that they have. */
+const LOOK_MS = 1000;
 /** The engine's names for whatever the system prefers, which has an entry of its own. */
 const STAND_INS = ['', 'default', 'communications'];
 
@@ -33,12 +35,18 @@ export function MediaPicker() {
 function Devices() {
   const devices = useDevices();
   const [inUse, setInUse] = useState<Choices>({});
+  const [used, setUsed] = useState<string[]>([]);
   const [chosen, setChosen] = useState<Choices>({});
   useEffect(() => {
-    void ask('media-list').then((told) => {
+    const look = async () => {
+      const told = await ask('media-list');
       setInUse(told?.inUse ?? {});
-      setChosen(told?.prefs ?? {});
-    });
+      setUsed(told?.names ?? []);
+      return told;
+    };
+    void look().then((told) => setChosen(told?.prefs ?? {}));
+    const timer = setInterval(look, LOOK_MS);
+    return () => clearInterval(timer);
   }, []);
   if (!devices) return <p className="form-note">Loading devices…</p>;
   const groups = Object.entries(KINDS)
@@ -52,7 +60,9 @@ function Devices() {
   };
   return groups.map(({ kind, label, names }) => {
     const value = names.find((name) => name === chosen[kind]) ?? '';
-    const mark = (name: string) => (inUse[USES[kind as keyof typeof USES]] && name === value ? ' · in use' : '');
+    const real = value ? names.filter((name) => used.includes(name)) : [];
+    const isUsed = (name: string) => (real.length > 0 ? real.includes(name) : name === value);
+    const mark = (name: string) => (inUse[USES[kind as keyof typeof USES]] && isUsed(name) ? ' · in use' : '');
     return (
       <label key={kind} className="device-choice">
         {label}

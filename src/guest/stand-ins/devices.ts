@@ -34,20 +34,18 @@ export function takeChosenDevices(host: QuibHost): void {
     }
     return changed;
   };
-  let live: MediaStreamTrack[] = [];
   let timer = 0;
-  let used: UsedDevices = { video: false, audio: false };
+  let told = '';
   const look = () => {
-    live = live.filter(({ readyState }) => readyState === 'live');
-    const uses = (kind: string) => live.some((track) => track.kind === kind);
-    const next: UsedDevices = { video: uses('video'), audio: uses('audio') };
-    if (next.video !== used.video || next.audio !== used.audio) host.send(USED_DEVICES, next);
-    used = next;
-    timer = live.length > 0 ? window.setTimeout(look, LOOK_MS) : 0;
+    const used = switcher.used();
+    const uses = (kind: string) => used.some((one) => one.kind === kind);
+    const next: UsedDevices = { video: uses('video'), audio: uses('audio'), names: used.map(({ label }) => label) };
+    if (JSON.stringify(next) !== told) host.send(USED_DEVICES, next);
+    told = JSON.stringify(next);
+    timer = used.length > 0 ? window.setTimeout(look, LOOK_MS) : 0;
   };
   const watch = (stream: MediaStream) => {
     switcher.follow(stream);
-    live.push(...stream.getTracks());
     if (!timer) look();
   };
   host.on(CHOSEN_DEVICES, (now) => {
@@ -55,14 +53,13 @@ export function takeChosenDevices(host: QuibHost): void {
     chosen = now as ChosenDevices;
     for (const kind of KINDS) {
       const name = chosen[`${kind}input`];
-      if (live.length === 0 || before?.[`${kind}input`] === name) continue;
+      if (switcher.used().length === 0 || before?.[`${kind}input`] === name) continue;
       void switcher.change(kind, async (old) => {
         const { deviceId: _, ...wish } = old.getConstraints();
         const deviceId = await idOf(navigator.mediaDevices, `${kind}input`);
         if (name && !deviceId) return null; // the chosen device has been unplugged
         const given = { ...wish, ...(deviceId && { deviceId: { exact: deviceId } }) };
         const stream = await engine.call(navigator.mediaDevices, { [kind]: given });
-        live.push(...stream.getTracks());
         return stream.getTracks()[0] ?? null;
       });
     }

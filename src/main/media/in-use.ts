@@ -3,9 +3,9 @@ import type { Committed, Contents } from '../../platform/index.ts';
 import { perShell } from '../shell/index.ts';
 
 type Device = { kind: string; deviceId: string; label: string };
-type Use = { video: boolean; audio: boolean; speaker: boolean; connected: boolean };
+type Use = { video: boolean; audio: boolean; speaker: boolean; connected: boolean; names: string[] };
 
-const NOTHING: Use = { video: false, audio: false, speaker: false, connected: false };
+const NOTHING: Use = { video: false, audio: false, speaker: false, connected: false, names: [] };
 
 export const inUse = perShell(() => new InUse());
 
@@ -34,10 +34,15 @@ class InUse {
     return video || audio || connected;
   }
 
-  told(): { devices: Device[]; inUse: Omit<Use, 'connected'> } {
+  /** `names` are those of the cameras and microphones in use. */
+  told(): { devices: Device[]; inUse: Omit<Use, 'connected' | 'names'>; names: string[] } {
     const uses = [...this.#uses.values()];
-    const some = (kind: keyof Use) => uses.some((use) => use[kind]);
-    return { devices: this.#devices, inUse: { video: some('video'), audio: some('audio'), speaker: some('speaker') } };
+    const some = (kind: 'video' | 'audio' | 'speaker') => uses.some((use) => use[kind]);
+    return {
+      devices: this.#devices,
+      inUse: { video: some('video'), audio: some('audio'), speaker: some('speaker') },
+      names: [...new Set(uses.flatMap(({ names }) => names))],
+    };
   }
 }
 

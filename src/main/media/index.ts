@@ -20,6 +20,9 @@ import { installMediaKeyShortcuts } from './keys.ts';
 import { mediaKeys, playbackOf } from './playback.ts';
 import { logProtectedMedia } from './protected-media.ts';
 
+/** More cameras and microphones than a page has at once. */
+const MOST_NAMES = 20;
+
 /** The page records something, or is in a call. */
 export const isLive = (shell: Shell, page: Contents): boolean => inUse.of(shell).isLive(page);
 export const plays = (context: ShellWindowContext, page: Contents): boolean =>
@@ -62,7 +65,8 @@ export const media: Capability = {
       },
     );
     platform.channels.listen(USED_DEVICES, { pages: 'all' }, ({ contents, frame }, uses) => {
-      const { video, audio } = fields(uses);
+      const { video, audio, names } = fields(uses);
+      inUse.of(shell).set(contents, { names: Array.isArray(names) ? names.slice(0, MOST_NAMES).map(String) : [] });
       if (!isTrustedOrigin(frame.origin, shell.settings))
         inUse.of(shell).set(contents, { video: video === true, audio: audio === true, speaker: false });
     });

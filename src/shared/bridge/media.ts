@@ -34,9 +34,10 @@ export type PictureInPictureResult =
 
 export const mediaBridge = {
   commands: {
-    'media-list': request<() => { devices: unknown[]; inUse: Record<string, unknown>; prefs: Record<string, unknown> }>(
-      { from: everyWindow },
-    ),
+    /** `names` are those of the cameras and microphones in use: a page may keep another one than the preferred. */
+    'media-list': request<
+      () => { devices: unknown[]; inUse: Record<string, unknown>; names: string[]; prefs: Record<string, unknown> }
+    >({ from: everyWindow }),
     /** Takes the id of the preferred device of each kind, "" for none, and answers with all preferences. */
     'media-set-pref': request<(devices: Record<string, string>) => Record<string, unknown>>({ from: everyWindow }),
     'media-control': request<
