@@ -52,17 +52,17 @@ export const billingState = ({ creditsUsd }: Account): 'ok' | 'lowBalance' | 'ou
   creditsUsd <= 0 ? 'outOfBalance' : creditsUsd < 1 ? 'lowBalance' : 'ok';
 
 const NO_OPERATION = 'There is no such operation.';
-/** What the reader and web apps ask for by name. */
+/** What the reader and web apps ask the service for, by the name of the request. */
 const operation = (op: unknown, origin: string) => (op === 'voiceList' ? voiceList(origin) : null);
 
-/** The same over a device's socket, where the browser names the app that asks. */
+/** The same requests over a device's socket, where the browser names the app that asks. */
 export function proxyRequest(service: string, { op }: { op?: unknown }): unknown {
   const answer = operation(op, `https://${service}`);
   if (!answer) throw new Error(NO_OPERATION);
   return answer;
 }
 
-/** False when the address is none of these. */
+/** False when the address is none of the browser's requests. */
 export async function answerApi(call: Call): Promise<boolean> {
   const { url, request, response, body, store, name } = call;
   const json = (status: number, value: unknown) => {

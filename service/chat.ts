@@ -38,7 +38,7 @@ const answers: Record<string, (chats: Chats, me: Account, given: Given, store: S
     chats.change(me, String(id), { title: typeof title === 'string' ? text(title, 80) : undefined, add }),
 };
 
-/** False when the address is none of these. */
+/** False when the address does not belong to the chat. */
 export function answerChat(call: Call, push: Pick<Push, 'send'>): boolean {
   const { url, request, response, store, body } = call;
   if (!url.pathname.startsWith(PATH)) return false;
@@ -75,7 +75,10 @@ export function answerChat(call: Call, push: Pick<Push, 'send'>): boolean {
   }
 }
 
-/** Their browsers know whether they look at it already; a page that is open may stand behind other programs. */
+/**
+ * Tells everybody in the conversation of a message. Their browsers know whether they are looking at it already: an open chat may stand
+ * behind other programs.
+ */
 function notify({ name }: Call, push: Pick<Push, 'send'>, chats: Chats, me: Account, id: string): void {
   const { title, kind, people, last } = chats.all(me).find((chat) => chat.id === id)!;
   const origin = `https://chat.${name}`;

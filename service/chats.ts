@@ -8,7 +8,7 @@ export type Share = { title: string; url: string; excerpt?: string; picture?: st
 export type Chat = {
   id: string;
   title: string;
-  /** The name that somebody gave it; others are called by who is in them. */
+  /** The name that somebody gave the conversation; one without a name is called by the people in it. */
   named: string;
   kind: 'self' | 'pair' | 'group';
   isOwner: boolean;
@@ -97,7 +97,7 @@ export class Chats {
     return rows.map((row) => this.#describe(row, me));
   }
 
-  /** The newest, or the newest of those before a line. */
+  /** The newest lines of a conversation, or the newest of those before a given line. */
   lines(me: Account, id: string, before = Number.MAX_SAFE_INTEGER): Line[] {
     this.#find(me, id);
     return this.#all<LineRow>(
@@ -208,7 +208,7 @@ export class Chats {
     this.#tell(id);
   }
 
-  /** Hears of everything that is new for somebody. */
+  /** Calls `hear` whenever something is new for this account. */
   watch(me: Account, hear: () => void): () => void {
     const set = this.#watchers.get(me.userId) ?? new Set();
     this.#watchers.set(me.userId, set.add(hear));

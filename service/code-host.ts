@@ -6,22 +6,22 @@ import { html } from './pages.ts';
 
 type Waiting = { userCode: string; until: number; askedAt: number; token: string | null; isRefused: boolean };
 
-/** In seconds. It is this machine that asks, so it may do so often. */
+/** Seconds that a device waits before it asks again whether its code was entered. The device is this machine, so it may ask often. */
 const INTERVAL = 1;
 const LASTS_MS = 15 * 60_000;
 const DEVICE_GRANT = 'urn:ietf:params:oauth:grant-type:device_code';
-/** No letter that could pass for a digit or another one. */
+/** Letters of the codes: none that could pass for a digit or for another letter. */
 const LETTERS = 'BCDFGHJKLMNPQRSTVWXZ';
 
 const waiting = new Map<string, Waiting>();
-/** Each is good for one token. */
+/** Codes that apps get when somebody has signed in. Each is good for one token. */
 const codes = new Set<string>();
 const newToken = () => `code_${randomBytes(20).toString('hex')}`;
 
-/** False when the address is none of these. */
+/** False when the address does not belong to this site. */
 export async function answerCodeHost(call: Call): Promise<boolean> {
   const { url, subdomain, request } = call;
-  // The window that shows the sign-in ends where this leads, though nobody has to answer there.
+  // The window that shows the sign-in closes as soon as it is led to this address. Nobody has to answer there.
   if (!subdomain && url.pathname === '/githubCallback')
     return go(call, `http://127.0.0.1/github/callback${url.search}`);
   if (subdomain !== 'code') return false;

@@ -1,6 +1,6 @@
 /**
- * The coding site: people leave turns there for a project that lies on one of their devices, and that device carries them out. What it
- * has taken goes back when it goes away. Nothing of it is kept longer than the service runs.
+ * The coding site: people leave turns there for a project that lies on one of their devices, and that device carries them out. When
+ * the device goes away, the turns that it has taken wait again. Nothing of the site is kept longer than the service runs.
  */
 import { type Line, Lines } from './lines.ts';
 import type { Store } from './store.ts';
@@ -10,11 +10,11 @@ type Collections = Record<
   'recentProject' | 'codingRunRequest' | 'codingInteraction' | 'codingSession',
   Map<string, Doc>
 >;
-/** Who broke off for a moment comes back and says what it still has. */
+/** A device whose line broke for a moment comes back within this time and says which turns it still has. */
 const PATIENCE_MS = 3000;
 
 export type CodingSite = Lines & {
-  /** As the site's own pages do for this person. */
+  /** Stores a document as the site's own pages do for this person. */
   put(person: string, collection: keyof Collections, doc: Doc & { _id: string }): void;
   docs(person: string, collection: keyof Collections): Doc[];
 };

@@ -8,8 +8,9 @@ import { type Change, Documents } from './documents.ts';
 import type { Account, Store } from './store.ts';
 
 /**
- * `delay` in milliseconds comes first. "drop" does nothing, "lost" does it and breaks the line before the answer, "refuse" answers
- * with an error, and "late" does it and once more after the next request of that name, as a line can that was thought dead.
+ * What goes wrong with a request. `delay` in milliseconds comes first. "drop" does not carry the request out, "lost" carries it out
+ * and breaks the line before the answer, "refuse" answers with an error, and "late" carries it out and does so once more after the
+ * next request of that name, like a line that was thought dead.
  */
 export type SocketBehaviour = { delay?: number; fault?: 'drop' | 'lost' | 'refuse' | 'late' };
 type Ask = Extract<DeviceFrame, { ask: number }>;
@@ -49,7 +50,7 @@ export class DeviceSockets {
     return new Promise((resolve) => this.#waiting.set(name, resolve));
   }
 
-  /** True: nobody gets through, and those who did are cut off. */
+  /** While true, no device gets through, and those that were connected are cut off. */
   setDown(isDown: boolean): void {
     this.#isDown = isDown;
     if (isDown) for (const line of this.#lines.keys()) line.terminate();
@@ -66,7 +67,7 @@ export class DeviceSockets {
     return (known && this.documents.code(known.id)?.code) ?? '';
   }
 
-  /** False when it is no matter of this socket. */
+  /** False when the connection is not meant for this socket. */
   upgrade(request: IncomingMessage, socket: Socket, head: Buffer): boolean {
     const url = URL.parse(request.url ?? '', 'https://x');
     if (url?.pathname !== SOCKET_PATH) return false;
@@ -149,7 +150,7 @@ export class DeviceSockets {
       this.#waiting.delete(name);
       if (fault === 'lost') return line.terminate();
       tell({ answer, result });
-      // The others find out by the connection that there is another storage, and so does this one.
+      // The account has a new storage now. All its devices learn of that when they connect again, the one that asked included.
       if (name === 'keyAnchorDestroyConfirm' && (result as { ok: boolean }).ok)
         for (const [other, userId] of this.#lines) if (userId === account.userId) other.close(1012);
     } catch (error) {

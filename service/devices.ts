@@ -18,14 +18,14 @@ type Rules = {
 
 /** How long a code that was sent by mail counts. */
 const CODE_MINUTES = 15;
-/** So that a full disk is the user's own doing. */
+/** The most envelopes that may wait for one device, so that forgotten ones do not fill the disk. */
 const MOST_ENVELOPES = 500;
 
 export const deviceRules: Rules = {
   dockSync({ sessionId, id, number, whole, put, remove }, { userId, documents }) {
     requireKey(documents, userId, ...put.map(({ enc }) => enc));
     const last = documents.lastPush(userId, sessionId);
-    // An old one that arrives late would bring back what was closed since.
+    // An old push that arrives late would bring back what was closed since.
     if (number <= last.number) return last;
     documents.change(
       { userId, collection: 'dockDoc', part: text(sessionId) },

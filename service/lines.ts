@@ -13,7 +13,7 @@ export type Line = {
   readonly params: URLSearchParams;
   /** The site that the line leads to. */
   readonly site: string;
-  /** The page's, as its browser says; empty for a device. */
+  /** The origin of the page, as its browser says; empty for a device. */
   readonly origin: string;
   say(frame: ServiceFrame): void;
   hear(listener: (frame: DeviceFrame) => void): void;
@@ -31,7 +31,7 @@ export class Lines {
     this.#place = place;
   }
 
-  /** False when it is no matter of this place. */
+  /** False when the connection is not meant for this place. */
   upgrade(request: IncomingMessage, socket: Socket, head: Buffer): boolean {
     const { store, name, serves, join } = this.#place;
     const { origin = '', host = '' } = request.headers;
@@ -39,7 +39,7 @@ export class Lines {
     const site = host.replace(/:\d+$/, '');
     if (!url || !serves(url.pathname, site)) return false;
     const from = URL.parse(origin)?.hostname;
-    // Another site's page would come with the user's cookie.
+    // The page of another site would come with the user's cookie.
     if (origin && from !== name && !from?.endsWith(`.${name}`)) {
       socket.destroy();
       return true;

@@ -39,7 +39,7 @@ export async function listen(
   };
   const identity = { key: server.key, cert: server.certificate };
   const secure = modern
-    ? createModernServer(identity, answer('https') as never) // the same to whoever answers
+    ? createModernServer(identity, answer('https') as never) // whoever answers sees no difference between the two servers
     : createSecureServer(identity, answer('https'));
   const plain = createPlainServer(answer('http'));
   const sockets = new Set<Socket>();

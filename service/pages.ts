@@ -18,7 +18,7 @@ const fonts: Record<string, string> = {
 const AUTH_COOKIE = 'auth_token';
 const YEAR = 365 * 24 * 60 * 60;
 
-/** False when there is no such page. */
+/** False when there is no page at the address. */
 export async function answerPage(call: Call): Promise<boolean> {
   const { url, subdomain } = call;
   const file = /^\/-\/([\w-]+\.\w+)$/.exec(url.pathname)?.[1];
@@ -56,7 +56,7 @@ const pages: Answers = {
       ),
     });
   },
-  /** The field of the start page, where no browser takes over what is typed there. */
+  /** The field of the start page, for browsers that do not take over what is typed into it. */
   '/find': (call) => {
     const typed = call.url.searchParams.get('q') ?? '';
     const isOwn = call.request.headers['sec-fetch-site'] === 'same-origin'; // no other site leads people on from here
@@ -128,7 +128,7 @@ async function settings(call: Call): Promise<boolean> {
   });
 }
 
-/** Nobody has an address on this machine, so what would go there is shown here. */
+/** Nobody has a mail address on this machine, so mails are shown on this page. */
 function mail({ devices }: Call, { userId }: Account): string {
   const sent = devices.documents.code(userId);
   return sent && sent.until > Date.now() ? `Your code to destroy the sync key: ${sent.code}` : 'Nothing new.';

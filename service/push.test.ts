@@ -44,7 +44,7 @@ async function subscribe(token: string, wish: Partial<PushWish> = {}): Promise<A
 const send = (to: Address, text: string, options: { keys?: Keys; ttl?: number; topic?: string } = {}) =>
   sendPush(service, to, text, { keys: site, ...options });
 
-/** What a browser hears. It says that it has, or not. */
+/** Connects a browser and collects what it hears. `confirms`: whether the browser tells the service that a message has arrived. */
 function listen(token: string, { device = 'd1', confirms = true } = {}) {
   const { port, ca } = service.host;
   const client = new WebSocket(`wss://quibnet.test:${port}/ws/push?token=${token}&device=${device}`, {

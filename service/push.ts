@@ -28,7 +28,7 @@ import type { Store } from './store.ts';
 
 export type Subscription = {
   userId: string;
-  /** Of the sign-in that asked for it, with which it ends. */
+  /** The token of the sign-in that asked for the address. When that sign-in ends, the address does too. */
   token: string;
   device: string;
   origin: string;
@@ -59,7 +59,7 @@ export class Push {
     store.onSignedOut = () => this.#signedOut();
   }
 
-  /** False when the address is none of these. */
+  /** False when the address does not belong to the push service. */
   async answer(call: Call): Promise<boolean> {
     const { url, request, response, body, bytes, store } = call;
     const json = (status: number, value: unknown, headers = {}) => {
@@ -242,7 +242,7 @@ function isSigned(header: string | undefined, { applicationServerKey }: Subscrip
   }
 }
 
-/** Null for what was not written for this subscription. A push is one record. */
+/** The content of a message, or null when it was not written for this subscription. A push is one record. */
 function decrypt(message: Buffer, encoding: string | undefined, subscription: Subscription): Buffer | null {
   if (encoding !== 'aes128gcm' || message.length < 21) return null;
   const keyEnd = 21 + message[20]!;

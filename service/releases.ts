@@ -9,7 +9,7 @@ import { pipeline } from 'node:stream/promises';
 import { RELEASES_PATH } from '../src/shared/settings.ts';
 import type { Exchange } from './listen.ts';
 
-/** False when the address is none of these. */
+/** False when the address has nothing to do with versions. */
 export async function answerRelease({ url, request, response }: Exchange, folder: string): Promise<boolean> {
   if (url.pathname === RELEASES_PATH) {
     const names = await readdir(folder).catch(() => []);

@@ -40,23 +40,23 @@ export type Service = {
   readonly origin: string;
   /** Every request in the order of arrival, when it was started to keep them; empty it between steps of a test. */
   readonly received: Received[];
-  /** From now on a path is answered like this; without a behaviour it is itself again. */
+  /** From now on the service answers a path like this; without a behaviour the path is itself again. */
   behave(path: string, behaviour?: Behaviour): void;
   /** Signs a name in as the sign-in page does; the token is the value of the sign-in cookie. */
   signIn(name: string): string;
   signOut(token: string): void;
   signOutAll(): void;
   readonly push: Pick<Push, 'send' | 'cut'>;
-  /** What devices keep there and tell each other, by their socket. */
+  /** What devices keep at the service and tell each other, over their socket. */
   readonly devices: {
-    /** From now on a request of theirs is answered like this; without a behaviour it is itself again. */
+    /** From now on a request of devices is answered like this; without a behaviour it is itself again. */
     behave(name: string, behaviour?: SocketBehaviour): void;
     setDown(isDown: boolean): void;
     /** Resolves when the next request of this name has been carried out; ask before the step that causes it. */
     next(name: string): Promise<void>;
     /** Deletes everything that accounts have stored. */
     forget(): void;
-    /** The last one that went to this person's address, for what nobody should do by accident. */
+    /** The last code that was mailed to this person. Devices ask for one before steps that nobody should take by accident. */
     code(person: string): string;
   };
   /** Turns that wait for a device, and what became of them. */
@@ -170,7 +170,10 @@ export async function startService({
 
 const isWithin = (host: string, name: string): boolean => host === name || host.endsWith(`.${name}`);
 
-/** Pages of other sites may lead people here, and change nothing. Browsers name the origin with all that could. */
+/**
+ * True for a request of another site's page that could change something: such pages may only lead people here. Browsers name the
+ * origin with all of these requests.
+ */
 function isFromElsewhere(request: IncomingMessage, name: string): boolean {
   const { method, headers } = request;
   const { origin } = headers;

@@ -1,7 +1,7 @@
 /** Signs what browsers take from this service, with a key that protects nobody else. */
 import { type KeyLike, sign } from 'node:crypto';
 
-/** Its public half is what a browser with the local service trusts, `LOCAL_SERVICE_KEY`. */
+/** Browsers with the local service trust the public half of this key, `LOCAL_SERVICE_KEY`. */
 const TEST_KEY = `-----BEGIN PRIVATE KEY-----
 MC4CAQAwBQYDK2VwBCIEILhROS0DqNTm0WqlnCheJ3HFofgYgIExwQsxt17ezbYp
 -----END PRIVATE KEY-----`;

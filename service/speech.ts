@@ -144,7 +144,7 @@ async function say(words: string, voice: Voice): Promise<Int16Array> {
   return tones(words, voice.tone);
 }
 
-/** Its own sample rate is ours. */
+/** Speaks with the machine's program, whose sample rate is the one that the service sends. */
 function speak(words: string, speaker: string): Promise<Int16Array> {
   return new Promise((resolve, reject) => {
     const child = spawn('espeak-ng', ['--stdout', '-s', '165', '-v', speaker], { stdio: ['pipe', 'pipe', 'ignore'] });

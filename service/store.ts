@@ -19,7 +19,7 @@ type Stored = {
   server: Identity;
   accounts: Record<string, Account>;
   tokens: Record<string, string>;
-  /** Of the last start, for TLS and without; a browser that starts quickly counts on them. */
+  /** The ports of the last start, with TLS and without; a browser that starts quickly counts on them. */
   ports?: number[];
   pushes?: Pushes;
 };

@@ -18,7 +18,7 @@ export type Payload = {
   rules: ThreatRule[];
 };
 
-/** A new one each day. */
+/** The list has a new number each day. */
 export function threatList(change: Partial<Payload> = {}): string {
   const generatedAt = Math.floor(Date.now() / DAY_MS) * DAY_MS;
   const content: Payload = {

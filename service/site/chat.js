@@ -10,7 +10,7 @@ const MOST_LISTED = 24;
 
 let known = { me: null, people: [], chats: [] };
 let openId = null;
-// The user has just opened it, to write there.
+// Set when the user has just opened a conversation in order to write in it.
 let isWanted = false;
 let lines = [];
 let areLinesHere = false;
@@ -18,8 +18,9 @@ let areLinesHere = false;
 class Trouble extends Error {}
 
 /**
- * What comes while the chat is closed is told as a notice. Everybody hears it as long as the browser runs; for whoever has
- * written it also runs without a window, so that no answer is missed. Other browsers have no such way.
+ * Has the browser show notices of messages that come while the chat is closed. Everybody gets them as long as the browser runs. For
+ * somebody who has written a message the browser also listens without a window, so that no answer is missed. Other browsers have no
+ * such way.
  */
 const hearNews = (given) => void globalThis.QuibNative?.invoke('push.register', given).catch(() => {});
 let hearsNews = false;
@@ -33,7 +34,7 @@ async function ask(command, given = {}) {
       headers: { 'content-type': 'application/json' },
       body,
       signal: AbortSignal.timeout(PATIENCE_MS),
-      // What somebody has just sent goes out though they close the chat at once. The engine takes only short ones along.
+      // A message that was just sent goes out though its writer closes the chat at once. The engine takes only short ones along.
       keepalive: command === 'say' && body.length < 10_000,
     });
   } catch {
@@ -46,7 +47,7 @@ async function ask(command, given = {}) {
   });
 }
 
-/** Who one is, who else there is, and the conversations. */
+/** Asks who is signed in, who else there is, and for the conversations. */
 async function askAll() {
   const all = await ask('all');
   if (all?.me && Array.isArray(all.chats) && Array.isArray(all.people)) return all;
@@ -61,7 +62,7 @@ const stored = (key, nothing) => {
   }
 };
 
-// What was written but not sent, and pages that came from the browser. It outlives the panel, and belongs to one person.
+// What was written but not sent, and pages that came from the browser. Drafts outlive the panel, and belong to one person.
 const drafts = {
   key: (id) => `draft:${known.me?.id}:${id ?? ''}`,
   of(id) {
@@ -73,7 +74,7 @@ const drafts = {
   },
 };
 
-// What was sent and is not known to have arrived. Each has a mark, by which the service knows a second try.
+// Messages that were sent and are not known to have arrived. Each has a mark, by which the service knows a second try.
 const unsent = {
   key: (id) => `unsent:${known.me?.id}:${id}`,
   of(id) {
@@ -88,9 +89,9 @@ const unsent = {
     else localStorage.removeItem(this.key(id));
   },
 };
-/** What has arrived, until it stands in the list of its conversation. */
+/** Messages that have arrived, until they stand in the list of their conversation. */
 let arrived = [];
-/** Conversations to which something is on its way from here. */
+/** Conversations to which a message is on its way from here. */
 const sending = new Set();
 /** Why the last try failed, by conversation. */
 const refusals = new Map();
@@ -244,7 +245,7 @@ const withLinks = (words) =>
     );
 
 function lineRows({ id: chatId, kind }, some, last) {
-  // Who one writes with alone has the looks of the conversation.
+  // In a conversation of two, the other person's picture has the colour of the conversation.
   const seedOf = (by) => (kind === 'pair' && by !== known.me.id ? chatId : by);
   let day = last && dayOf(last.at);
   let before = last?.by ? last : null;
@@ -299,7 +300,7 @@ const stayAtEnd = () => {
 new ResizeObserver(stayAtEnd).observe(list);
 list.addEventListener('load', stayAtEnd, true); // a picture has got its height
 
-// New lines come below the others, which stay as they are: somebody may be reading or copying there.
+// New lines come below the others, which are not drawn again: somebody may be reading or copying there.
 let drawn = { chatId: null, lines: [] };
 function drawLines(chat) {
   const isSame = drawn.chatId === chat.id && drawn.lines[0]?.id === lines[0]?.id;
@@ -359,14 +360,14 @@ function drawUnsent(id) {
   else waiting.append(make('p', { className: 'red' }, `Not sent. ${refusals.get(id)?.message ?? ''} `, again));
 }
 
-/** In the order of writing, each once the one before has arrived. */
+/** Sends the waiting messages of a conversation in the order of writing, each once the one before has arrived. */
 async function deliver(id) {
   const show = () => {
     if (id !== main.dataset.chat) return;
     drawUnsent(id);
     stayAtEnd();
   };
-  if (sending.has(id)) return show(); // whoever is at it takes the new ones too
+  if (sending.has(id)) return show(); // the delivery that is under way takes the new messages too
   sending.add(id);
   refusals.delete(id);
   show();
@@ -391,7 +392,7 @@ async function deliver(id) {
   publish();
 }
 
-// The service hands out so many at once.
+// The service hands out so many lines at once.
 const MOST_LINES = 500;
 let hasEarlier = false;
 const earlier = make('button', { type: 'button', textContent: 'Earlier messages' });
@@ -415,7 +416,7 @@ const text = make('textarea', { rows: 1, dir: 'auto', ariaLabel: 'Message' });
 const send = make('button', { className: 'main', textContent: 'Send' });
 const attached = make('div');
 const composer = make('form', { className: 'composer' }, attached, make('div', { className: 'write' }, text, send));
-/** The conversation whose field stands there: another one may be wanted already. */
+/** The conversation whose field is on the screen: another one may have been chosen already. */
 const writtenTo = () => main.dataset.chat;
 text.oninput = () => {
   const draft = { ...drafts.of(writtenTo()), text: text.value };
@@ -484,7 +485,7 @@ function drawOpen() {
   drawLines(chat);
 }
 
-// With a page to pass on this is where one says to whom.
+// Without an open conversation. When a page is to be passed on, this is where the user says to whom.
 function drawNoneOpen() {
   delete main.dataset.chat;
   const { share } = drafts.of(null);
@@ -512,7 +513,7 @@ function drawNoneOpen() {
   );
 }
 
-// What lies over the conversation for a while: a new one, or the settings of this one.
+// The form that lies over the conversation for a while: for a new one, or for the settings of this one.
 let form = null;
 function showForm(name, drawForm) {
   form = name;
@@ -527,16 +528,16 @@ function leaveForm() {
 }
 
 const draw = () => {
-  // The frame cannot list them all.
+  // The frame cannot list so many conversations.
   body.classList.toggle('many', known.chats.length > MOST_LISTED);
   drawList();
   if (!form) drawOpen();
 };
 
-// Who shows us without a window to be seen in reads nothing.
+// A chat that is shown without a visible window is read by nobody.
 const isSeen = () => document.visibilityState === 'visible' && innerWidth > 0;
 
-/** The address says what is shown, so that news of it lead here and need no notice. */
+/** The address names the open conversation, so that notices about it lead to this page, and none is needed while it is in sight. */
 function setOpen(id) {
   openId = id;
   history.replaceState(null, '', id ? `/#${id}` : '/');
@@ -557,11 +558,11 @@ async function open(id) {
   setOpen(id);
   isWanted = id !== null;
   if (form) leaveForm();
-  else if (known.me) draw(); // what is written from now on is for this one
+  else if (known.me) draw(); // what is written from now on is for this conversation
   await refresh();
 }
 
-/** What was fetched of earlier ones stays. */
+/** Earlier lines that were fetched already stay. */
 function takeLines(now) {
   const [first] = now;
   const overlaps = first && lines.some(({ id }) => id === first.id);
@@ -576,7 +577,10 @@ function takeLines(now) {
 let again;
 let turn = Promise.resolve();
 let next = null;
-/** One after the other, so that what is older never comes last. Whoever asks while one waits for its turn gets that one. */
+/**
+ * Asks the service for what is new. The requests run one after the other, so that an older answer never comes last. While one waits
+ * for its turn, further callers share it.
+ */
 function refresh() {
   next ??= turn = turn.then(() => {
     next = null;
@@ -590,7 +594,8 @@ async function look() {
   try {
     known = await askAll();
     for (const { id, last } of known.chats) {
-      // It arrived though nobody was here any more to hear so, and what was written before it did too.
+      // The last message of the conversation is one of ours, whose answer never came. It has arrived, and so has what was written
+      // before it.
       const marks = last?.sent ? unsent.of(id).map(({ mark }) => mark) : [];
       unsent.drop(id, marks.slice(0, marks.indexOf(last?.sent) + 1));
     }
@@ -609,7 +614,7 @@ async function look() {
     }
     say(hasGone ? 'This conversation no longer exists.' : '');
     draw();
-    publish(); // the frame hands over what was typed meanwhile, for which there is a field now
+    publish(); // the frame now hands over what was typed meanwhile, since there is a field for it
     const unread = known.chats.reduce((sum, chat) => sum + chat.unread, 0);
     void navigator.setAppBadge?.(unread)?.catch(() => {}); // an account without this app has no icon to mark
     for (const [id, { isRefused }] of refusals) if (!isRefused) void deliver(id);
@@ -617,7 +622,8 @@ async function look() {
     hearsNews = true;
   } catch (error) {
     if (error.status === 401) return signIn();
-    if (!(error instanceof Trouble)) reportError(error); // a service may answer anything, and must not end this for good
+    // a service may answer anything, and a bad answer must not end the asking for good
+    if (!(error instanceof Trouble)) reportError(error);
     clearTimeout(again);
     again = setTimeout(refresh, AGAIN_MS);
     say(error instanceof Trouble ? error.message : 'The service gave no proper answer. Trying again…', true);
@@ -641,15 +647,15 @@ function signIn() {
 
 function follow(hear) {
   const news = new EventSource('/chats/news');
-  news.onmessage = hear; // also each time the connection is there again
+  news.onmessage = hear; // also called each time the connection is there again
   news.onerror = () => {
     if (known.me) say('No connection. Trying again…');
-    // A refusal ends it for good, as while nobody is signed in.
+    // The service refuses the connection while nobody is signed in, for example. The browser does not try again by itself then.
     if (news.readyState === EventSource.CLOSED) setTimeout(() => follow(hear), AGAIN_MS);
   };
 }
 
-// ---- A new one
+// ---- A new conversation
 
 function drawNew() {
   const sent = crypto.randomUUID();
@@ -702,7 +708,7 @@ function drawNew() {
     start.disabled = false;
     if (!done) return;
     hearNews();
-    // Whoever went on typing finds it in the conversation.
+    // What the user typed while the first message was on its way goes into the new conversation.
     const more = words.value.startsWith(first) ? words.value.slice(first.length).trim() : words.value;
     if (more) drafts.keep(id, { text: more });
     if (!isAlone) return open(id);
@@ -719,7 +725,7 @@ function drawNew() {
   words.focus();
 }
 
-// ---- Settings of one
+// ---- Settings of a conversation
 
 function drawSettings(id) {
   const chat = chatOf(id);
@@ -827,7 +833,7 @@ function take(share) {
   publish();
 }
 
-/** From a phone a page comes with the address. */
+/** A phone hands a page over in the chat's address. */
 const SHARED = '#quib-browser-share?';
 const addressed = () => (location.hash.startsWith(SHARED) ? null : location.hash.slice(1) || null);
 function takeAddressed() {
@@ -863,7 +869,7 @@ if (view) {
 } else {
   openId = addressed();
   isWanted = openId !== null; // whoever comes from a notice is about to answer
-  frame?.onSelectConversation?.(open); // before the list is drawn, which would flash up
+  frame?.onSelectConversation?.(open); // before the list is drawn, which would flash up in a frame that lists the conversations itself
   // A notice may lead to a conversation while the list is on its way.
   addEventListener('hashchange', () => (location.hash.startsWith(SHARED) ? takeAddressed() : open(addressed())));
   await refresh();

@@ -1,7 +1,7 @@
 // How an app reaches the user's other computers: it finds them at the service, proves itself, and then talks to them without it.
 const place = () => `wss://${location.host.split('.').slice(1).join('.')}/rpc`;
 
-/** Those that can be reached now, this one included. */
+/** The user's computers that can be reached now, this one included. */
 export function computers() {
   return new Promise((resolve, reject) => {
     const line = new WebSocket(place());
@@ -55,7 +55,7 @@ export function reach(deviceId, { spoil = (offer) => offer, patienceMs = 30_000 
         gone();
       };
       channel.onclose = end;
-      // Without a word from the other side the channel stays open.
+      // When the other side goes without a word, the channel stays open by itself.
       peer.onconnectionstatechange = () => peer.connectionState === 'failed' && end();
     });
     channel.onopen = () => {
@@ -98,7 +98,7 @@ export function reach(deviceId, { spoil = (offer) => offer, patienceMs = 30_000 
   });
 }
 
-/** The one fingerprint of an end. Several would mean that somebody in between has added an own one. */
+/** The one fingerprint of an end of the connection. Several would mean that somebody in between has added one of their own. */
 function known(sdp) {
   const all = [...sdp.matchAll(/^a=fingerprint:(\S+) (\S+)/gm)].map(
     ([, hash, pairs]) => `${hash.toLowerCase()} ${pairs.toUpperCase()}`,
