@@ -19,7 +19,7 @@ import {
 } from '../shell/index.ts';
 import { chooseSearchEngine } from './search-engine-choice.ts';
 
-/** Ends the program. */
+/** Ends the program. The start puts the real function here. */
 export const quit = perShell(() => () => {});
 /** Local ids whose data is just being deleted. */
 const leaving = perShell(() => new Set<string>());
@@ -59,7 +59,7 @@ export const accountCommands: Commands = {
   'quib-token': quibToken,
 };
 
-/** A window of nobody's yet, on the sign-in page. */
+/** Opens a window that belongs to no account yet, on the sign-in page. */
 function openForNewcomer(shell: Shell): string {
   const localId = shell.accounts.pendingLocalId();
   mkdirSync(shell.dataRoot(localId), { recursive: true });
@@ -104,9 +104,9 @@ async function leave(shell: Shell, localId: string): Promise<CommandAnswer<'acco
   if (!isOut.ok) return isOut;
   await Promise.all(closed);
   const outcome = await deleteData(shell, localId);
-  // Whoever signs in next is the first here, whose apps may do more. That takes a new start.
+  // Whoever signs in next gets the first account, whose apps may do more. The program has to start anew for that.
   if (outcome.ok && localId === DEFAULT_LOCAL_ID && windows.all().length === 0) quit.of(shell)();
-  // The window that asked has gone.
+  // The window that asked for the deletion has closed, so the error appears in a box of its own.
   if (!outcome.ok)
     void platform.dialogs.messageBox({
       ...{ type: 'warning', title: 'Delete account data', buttons: ['OK'] },
@@ -115,7 +115,7 @@ async function leave(shell: Shell, localId: string): Promise<CommandAnswer<'acco
   return outcome;
 }
 
-/** At the start: the engine writes its cookies up to half a minute late, so one that was cut off may bring a sign-in back. */
+/** At the start: the engine writes its cookies up to half a minute late, so after a crash it may still have a sign-in that was removed. */
 export async function keepSignedOut(shell: Shell): Promise<void> {
   for (const { localId, signedOut } of shell.accounts.retained()) if (signedOut) await removeSignIn(shell, localId);
 }
@@ -146,7 +146,7 @@ const nameOf = (entry: AccountEntry | null) => entry?.name && `Account: ${entry.
 async function deleteData(shell: Shell, id: string): Promise<CommandAnswer<'accounts-delete-data'>> {
   const { accounts, state, userData } = shell;
   const isFirst = id === DEFAULT_LOCAL_ID;
-  // Both can have changed while the box was up.
+  // A window may have opened, or the account may have gone, while the user read the question.
   if (isOpen(shell, id)) return refuse('Close every window for this account first.');
   const entry = accounts.byLocalId(id);
   if (!entry || leaving.of(shell).has(id)) return refuse('Account not found.');

@@ -49,7 +49,7 @@ export function stageFirstRetirement(userData: string, nonce: string): ProfileRe
       rmSync(stagedRoot, { recursive: true });
       for (const file of extensionStorages(userData)) rmSync(file, { force: true });
     },
-    /** What the browser has written there meanwhile is of nobody. */
+    /** Files that the browser has written under the same names meanwhile belong to nobody and are replaced. */
     rollback() {
       for (const name of readdirSync(stagedRoot)) {
         rmSync(join(userData, name), { recursive: true, force: true });

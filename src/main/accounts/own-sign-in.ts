@@ -11,13 +11,13 @@ import type { Identity } from '../identities/index.ts';
 import { perIdentity, type Shell } from '../shell/index.ts';
 import { isAuthCookie, readAuthToken } from './auth-cookies.ts';
 
-/** For the service to say who has just signed in. */
+/** How long the service may take to say who has just signed in. */
 const ANSWER_MS = 5000;
 
 class OwnSignIn extends Emitter<{ changed: [token: string] }> {
   readonly #file: string;
   readonly #read: () => Promise<string>;
-  /** Of the one that the service confirmed last: the next start may have no network, and no window that asks. */
+  /** A mark of the sign-in that the service confirmed last: the next start may have no network, and no window that asks the service. */
   #known: string;
   #token = '';
 
@@ -34,7 +34,7 @@ class OwnSignIn extends Emitter<{ changed: [token: string] }> {
     );
   }
 
-  /** The token of whoever is signed in; empty for nobody. */
+  /** The token of whoever is signed in; empty when nobody is. */
   async token(): Promise<string> {
     const token = await this.#read();
     this.#see(token);

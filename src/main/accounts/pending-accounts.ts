@@ -6,7 +6,7 @@ import { type Shell, tell } from '../shell/index.ts';
 import { stageProfileRetirement } from './profile-retirement.ts';
 
 /**
- * Nobody can come back to an account that was being added and never was, so its cookies and its folder go. An account in
+ * Deletes the cookies and the folder of an account that was being added when its window closed: nobody can come back to them. An account in
  * the registry is never touched here.
  */
 export async function discardPendingAccount(shell: Shell, localId: string): Promise<void> {

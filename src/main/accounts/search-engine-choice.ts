@@ -13,7 +13,7 @@ export const searchEngine = perShell(({ userData, settings, windows }) => {
   return preference;
 });
 
-/** Only an address prefix that is exactly one of those that the settings offer. */
+/** Takes only an address prefix that is exactly one of those that the settings offer. */
 export function chooseSearchEngine(shell: Shell, wished: unknown): CommandAnswer<'set-search-engine'> {
   const queryUrl = shell.settings.searchEngines.find(({ prefix }) => prefix === wished)?.prefix;
   if (!queryUrl) {

@@ -36,7 +36,7 @@ const begin = (env = {}) =>
     settings: { adblockLists: ['https://site.test/near', 'https://site.test/large'] },
   } as unknown as Shell);
 
-/** Counts the filters that are on in it. */
+/** A session that counts the filters that are on in it. */
 function session() {
   const filtered = { on: 0 };
   const filterRequests = () => {

@@ -97,7 +97,7 @@ export class Blocking {
     }
   }
 
-  /** What a page should hide. It has no traces when it asks for the first time. */
+  /** What a page should hide. The page sends no traces when it asks for the first time. */
   hidden(url: string, traces: AdTraces): AdAnswer {
     const engine = this.active ? this.#engine : null;
     if (!engine) return null;
@@ -139,7 +139,7 @@ export class Blocking {
     }
   }
 
-  /** One at a time: whoever asks meanwhile gets what comes of it. */
+  /** Runs once at a time: whoever asks meanwhile gets the same result. */
   #refresh(): Promise<void> {
     this.#refreshing ??= this.#fetchLists()
       .catch((error: Error) => console.error(`[adblock] refresh failed (blocking unchanged): ${error.message}`))
@@ -157,7 +157,7 @@ export class Blocking {
     if (isFirst) {
       await this.#lists.update(adblockLists.slice(0, 1)).then(
         async () => this.#use(await this.#compile(adblockLists.slice(0, 1))),
-        () => {}, // all are asked for below
+        () => {}, // a failure changes nothing: all lists are fetched below
       );
     }
     const { hasNews, done } = await this.#lists.update(adblockLists);

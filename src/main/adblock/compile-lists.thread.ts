@@ -1,4 +1,4 @@
-/** Making the engine of a hundred thousand rules takes seconds. */
+/** Makes the engine from a hundred thousand rules. That takes seconds, so it happens in a thread. */
 import { serialize } from 'node:v8';
 import { readRules } from './rules.ts';
 

@@ -10,10 +10,10 @@ export type Engine = {
   /** The rules in the form that the windows' filters read. */
   readonly bytes: Uint8Array;
   blocks(url: string, sourceUrl: string, type: RequestKind): boolean;
-  /** The style sheet that hides what a page has of this. Without traces: what is always hidden there. */
+  /** The style sheet that hides the ads of a page. Without traces: only what is always hidden on that page. */
   styles(url: string, traces?: Omit<AdTraces, 'sources'>): string;
 };
-/** A whole page, one in a window that a page opens or a file that it brings, or a part of a page. */
+/** What is asked for: a whole page, a window that a page opens or a file that it brings, or a part of a page. */
 export type RequestKind = 'document' | 'popup' | AdSource['type'];
 
 /** Throws for bytes that another version wrote, or that are damaged. */

@@ -11,9 +11,12 @@ import { judgeDownloads, judgeFirstPage, refusesNavigation, refusesWindow } from
 import { siteOf, spareSite, sparedSites } from './spared-sites.ts';
 
 const blockingOf = perShell((shell) => new Blocking(shell));
-/** What was stopped in the document that a page shows. */
+/** How many requests were stopped in the document that a page shows. */
 const stopped = new WeakMap<Contents, number>();
-/** The lists take time that the first page of a start should have. It is drawn, or there is none. */
+/**
+ * Settled when the first page of a start is drawn, or when there is none. The filter lists wait for it, since they take time that this page
+ * should have.
+ */
 const firstPageOf = perShell(() => Promise.withResolvers<unknown>());
 const DRAWN = 'new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 20)))';
 const LONGEST_WAIT_MS = 2000;
@@ -22,7 +25,7 @@ export const adblock: Capability = {
   name: 'ad blocking',
   start: (shell) =>
     shell.platform.channels.handle(AD_TRACES, 'guest', async ({ contents, frame }, traces) => {
-      await blockingOf.of(shell).settled; // the first page came before the lists, and its ads go a little later
+      await blockingOf.of(shell).settled; // the first page comes before the lists, so its ads are hidden a little later
       const context = contents.window && shell.contextOf(contents.window);
       const isSpared = !context || !/^https?:/.test(frame.url) || !isOn(context, siteOf(frame.url));
       return isSpared ? null : blockingOf.of(shell).hidden(frame.url, traces as AdTraces);
@@ -50,7 +53,7 @@ export const adblock: Capability = {
   },
   identityOpened: ({ session, ends }, shell) => void ends.defer(judgeDownloads(shell, session, judgeFor)),
   windowOpened(context) {
-    if (blockingOf.of(context.shell).enabled) attach(context); // not even its first page slips through
+    if (blockingOf.of(context.shell).enabled) attach(context); // blocking is on already, so not even the window's first page slips through
   },
   firstLoad(context) {
     const { shell, win } = context;
@@ -90,7 +93,7 @@ export const adblock: Capability = {
 const attach = ({ shell, identity }: ShellWindowContext): void =>
   blockingOf.of(shell).attach(identity.session, () => sparedSites({ shell, identity }));
 
-/** Of what a page of the window does by itself. */
+/** Judges what a page of the window does by itself. */
 const judgeFor =
   (context: ShellWindowContext) =>
   (url: string, from: string, kind?: RequestKind): boolean =>

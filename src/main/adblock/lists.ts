@@ -37,7 +37,7 @@ export class FilterLists {
     if (failed.length === results.length && failed[0]) throw failed[0].reason;
     return {
       hasNews: results.some((result) => result.status === 'fulfilled' && result.value),
-      done: () => replaceFile(index, JSON.stringify(known)).catch(() => {}), // fetched again, then
+      done: () => replaceFile(index, JSON.stringify(known)).catch(() => {}), // an unwritten note only costs another fetch
     };
   }
 

@@ -43,7 +43,7 @@ export function refusesWindow(
   return true;
 }
 
-/** One that is opened empty, or with an address that leads on, is judged by where it arrives. */
+/** Judges a popup by the page where it arrives, since it may open empty or with an address that leads on. */
 export function judgeFirstPage(
   context: ShellWindowContext,
   popup: Contents,
@@ -71,7 +71,7 @@ export function judgeFirstPage(
 
 const ONCE_MS = 30_000;
 
-/** After those that ask whether anybody wished for the file at all. */
+/** Judges downloads for being ads. Runs after the guard, which asks whether the user wished for the file at all. */
 export function judgeDownloads(
   shell: Shell,
   session: Session,

@@ -5,9 +5,9 @@
 import { type CosmeticFilter, FiltersEngine, type NetworkFilter, parseFilters } from '@ghostery/adblocker';
 
 export type Rules = {
-  /** The rules for what pages load and show, in parts. */
+  /** The rules for what pages load and show, in several parts. */
   parts: Uint8Array;
-  /** For whole pages, as "document", and for windows that pages open, as "other". */
+  /** The rules for whole pages, as "document", and for windows that pages open, as "other". */
   pages: Uint8Array;
 };
 

@@ -9,7 +9,7 @@ import { fileURLToPath } from 'node:url';
 import type { Contents, OwnAnswer, Platform, Session, Unlisten } from '../../platform/index.ts';
 
 const FILES = 'file:///';
-/** The word about a new page may come after the requests of what lies beside it. */
+/** How long the requests for a page's neighbouring files wait: they may arrive before we hear that the page itself is new. */
 const WORD_MS = 2000;
 
 /** Scripts, forms and popups work, but the page's origin is nobody's: it reads no other file, not even as a frame. */
@@ -46,7 +46,7 @@ const TYPES: Record<string, string> = {
   '.otf': 'font/otf',
 };
 
-/** How long a file that is about to open is waited for. */
+/** How long after `prepare` a file may still open. */
 const PREPARED_MS = 60_000;
 
 /** Holding requests slows every page of a session a little, so it is done only while one of them shows a file. */
@@ -108,7 +108,7 @@ export function serveLocalFiles(platform: Platform): { prepare(): void } {
     contents.on('destroyed', () => stopWhenUnused(session));
   });
   return {
-    /** A file opens next, in one window or another. Without this its first attempt fails and is repeated. */
+    /** Called when a file is about to open in some window. Without this call its first attempt fails and is repeated. */
     prepare() {
       preparedUntil = Date.now() + PREPARED_MS;
       for (const session of new Set([

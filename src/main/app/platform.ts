@@ -65,7 +65,7 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
     displays.start(ended.signal).catch((error) => {
       if (!ended.signal.aborted) console.warn('[displays]', error); // else the engine was told to end meanwhile
     });
-  // Asking takes the engine a while, and the first page matters more.
+  // Asking for the displays takes the engine a while, and the first page matters more.
   chromium.windows.once('opened', (window) =>
     window.contents.once('finished-load', () => {
       setTimeout(() => {
@@ -85,7 +85,7 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   const openSmall = async (small: SmallWindowOptions) => {
     const isQuiet = small.manner === 'quiet' && xServer !== null;
     if (isQuiet) await windows.untilPause();
-    // In another program nobody wants to be called away for it.
+    // A quiet question waits until the user is back in one of our windows: nobody wants to be called away from another program for it.
     while (isQuiet && !windows.focused() && !small.signal?.aborted)
       await new Promise((resolve) => {
         windows.once('focus-changed', () => resolve(null));

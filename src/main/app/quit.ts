@@ -4,7 +4,7 @@ import type { ProcessReaper } from '../base/reaper.ts';
 import { flushMainLog } from '../base/ulog.ts';
 
 export type QuitSteps = {
-  /** From the first moment: a launch that comes now waits for the end and then starts anew, instead of being lost with us. */
+  /** Called first of all: a launch that comes now waits for the end and then starts anew, instead of being lost with us. */
   refuseLaunches(): void;
   reaper: ProcessReaper;
   /** Ends the engine; the exit does not wait for it longer than `ENGINE_PATIENCE_MS`. */
@@ -36,17 +36,17 @@ export class Quit {
     return this.#asked;
   }
 
-  /** First of all, while the windows still work. Must end soon, whatever they do. */
+  /** `save` runs first of all, while the windows still work. It must end soon, whatever the windows do. */
   onSaveWindows(save: () => Promise<unknown>): void {
     this.#saveWindows = save;
   }
 
-  /** Each time a quit is asked for, so it may run more than once. Windows are still open at the first. */
+  /** The listener runs each time a quit is asked for, so perhaps more than once. Windows are still open the first time. */
   onBeforeQuit(listener: () => void): void {
     this.#beforeQuit.push(listener);
   }
 
-  /** Once, when the children have ended and before the engine does. */
+  /** The listener runs once, when the children have ended and before the engine does. */
   onWillQuit(listener: () => void): void {
     this.#willQuit.push(listener);
   }
@@ -93,7 +93,7 @@ export class Quit {
         this.#steps.disposeEngine().catch((error) => console.error('[quit] the engine did not end well:', error)),
         new Promise((resolve) => setTimeout(resolve, ENGINE_PATIENCE_MS)),
       ]);
-      // What the last pages wrote. The engine no longer takes the room that it is made.
+      // Saves what the last pages wrote. The engine has ended, so its caches can make room on a full disk.
       if (!flushFileWriters()) {
         this.#steps.makeRoom();
         flushFileWriters();

@@ -93,13 +93,13 @@ async function run(): Promise<void> {
     switches: [
       `--disk-cache-size=${diskCacheSizeSwitchValue(readMaxHttpCacheMb(httpCacheSettingsFile(userData)))}`,
       ...(env.QUIB_DISABLE_GPU === '1' ? ['--disable-gpu'] : []),
-      // A second way in, beside our own pipe: tests press keys and look at pages through it.
+      // Tests press keys and look at pages over a port, beside our own pipe to the engine.
       ...(env.QUIB_REMOTE_CONTROL === '1' && !isPackaged() ? ['--remote-debugging-port=0'] : []),
     ],
   };
   const silentNames = await silent;
   for (const name of silentNames) process.env[name] = NO_BUS;
-  const isFit = !wasFull && silentNames.length === 0; // the engine was started before that was known
+  const isFit = !wasFull && silentNames.length === 0; // the early engine started before either was known
   if (!isFit) early?.kill();
   const ahead = await startAhead(options, isFit ? early : null);
   installErrorTelemetry();
@@ -156,7 +156,7 @@ async function localHosts(
   return [...hosts, service.host];
 }
 
-/** The engine needs a little, or it comes up and never shows a window. True when there was too little. */
+/** Frees space on the disk: with too little of it the engine comes up and never shows a window. True when there was too little. */
 function makeRoom(userData: string): boolean {
   const isFull = () => {
     const { blocks, bavail, bsize } = statfsSync(userData);

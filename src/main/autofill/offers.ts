@@ -8,14 +8,14 @@ import { inPage, secureOrigin } from './page.ts';
 
 const NOTICE = 'password-automatic-capture';
 const DETAIL = 'Rejecting continues without saving.';
-/** The question holds nobody up, and the password is not kept in mind for ever. */
+/** How long the question about a login stays. It holds nobody up, but the password must not stay in memory for ever. */
 const WAIT_MS = 5 * 60_000;
-/** What a page does later than that no longer answers to what was typed. */
+/** What a page does later than this is no answer to the login that was typed. */
 const TAKEN_MS = 15_000;
 /** How long a user name waits for the password, which comes on the next page at the latest. */
 const NAME_MS = 5 * 60_000;
 
-/** A site could else make up one login after the other. */
+/** After so many refusals a site is no longer asked about: it could make up one login after the other. */
 const MOST_REFUSALS = 3;
 
 /** Hears the origin of each login that a page has taken. */
@@ -31,14 +31,14 @@ export class Offers {
   /** Marks of logins that somebody did not want to keep, until the program ends, and how many there were of each site. */
   readonly #declined = new Set<string>();
   readonly #refusals = new Map<string, number>();
-  /** Those that a question is open about: it holds nobody up, so the same login may be typed again meanwhile. */
+  /** Marks of logins that a question is open about: the page goes on meanwhile, so the same login may be typed again. */
   readonly #asked = new Set<string>();
 
   constructor(shell: Shell) {
     this.#shell = shell;
   }
 
-  /** Whether that was a login shows when the page goes elsewhere, or says that it has taken it. */
+  /** Takes what was typed. Whether the page accepted it as a login shows when the page goes elsewhere, or says so itself. */
   typed(sender: Sender, value: unknown): void {
     const { contents } = sender;
     const from = this.#originOf(sender);
@@ -72,7 +72,7 @@ export class Offers {
     if (held) void this.#offer(contents, held, held.typed);
   }
 
-  /** Another document is there. One that asks for the login again has not taken it. */
+  /** A new document has loaded. If it asks for the login again, the site has not accepted the login. */
   async #answered(contents: Contents): Promise<void> {
     const held = this.#held.get(contents);
     held?.drop();
@@ -110,7 +110,7 @@ export class Offers {
       : null;
   }
 
-  /** With the name from the page before, which asked for nothing else. */
+  /** The typed login, with the user name from the page before when that page asked for the name alone. */
   #complete(contents: Contents, { origin }: Origin, value: unknown): TypedLogin {
     const sent = fields(value);
     const text = (member: unknown) => (typeof member === 'string' ? member : '');
@@ -183,7 +183,7 @@ function lookUp(
   }
   const own = all.filter((login) => login.origin === origin);
   const named = own.find((login) => login.username === username);
-  // Where a password is changed, what stands beside it is often no name, or another one. Whose it is says the old password.
+  // Beside a new password there is often no name, or another one. So the old password tells which saved login changes.
   const changed = oldPassword ? [named, ...own].find((login) => login?.password === oldPassword) : undefined;
   const same = own.find((login) => login.password === password && (!username || !login.username)); // also made before the name was typed
   const known = changed ?? (username ? (named ?? same) : (same ?? named));

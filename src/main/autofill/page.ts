@@ -1,4 +1,4 @@
-/** The page whose login it is about. It must be the same before and after every wait. */
+/** The page that a login is filled into or read from. It must be the same page before and after every wait. */
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Contents, isPageGone, OWN_WORLD } from '../../platform/index.ts';
 import type { LoginAnswer, LoginOrder } from '../../shared/page-logins.ts';
@@ -10,7 +10,7 @@ export type LoginPage = { guest: Contents; origin: string };
 export const UNAUTHORIZED = { ok: false, error: 'unauthorized' } as const;
 export const NAVIGATED = { ok: false, error: 'navigation-changed' } as const;
 
-/** Null for what is no secure page of this window. */
+/** Null when `id` names no page of this window, or one without TLS. */
 export function loginPage({ context }: VaultAccess, id: unknown): LoginPage | null {
   const guest = context.ownedGuest(id, 'passwords');
   const origin = guest && secureOrigin(guest.url);
@@ -22,13 +22,13 @@ export const secureOrigin = (address: string): string | null => {
   return url?.protocol === 'https:' ? url.origin : null;
 };
 
-/** Why it must not go on: window, account or page are others by now. */
+/** Why the work must stop, or null: the window has closed, its account has changed, or the page is another one by now. */
 export function change(access: VaultAccess, { guest, origin }: LoginPage) {
   if (!access.holds()) return UNAUTHORIZED;
   return guest.destroyed || secureOrigin(guest.url) !== origin ? NAVIGATED : null;
 }
 
-/** For questions about a page that goes on meanwhile: they go with its document. */
+/** For questions about a page that the user can go on using: such a question closes when the page's document goes. */
 export function besidePage({ guest }: LoginPage): Asked & Disposable {
   const left = new AbortController();
   const leave = () => left.abort();

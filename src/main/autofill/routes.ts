@@ -119,7 +119,7 @@ export async function generate(access: VaultAccess, page: LoginPage, { focused }
   );
 }
 
-/** Says so where the user looks; the panel gets the reason as well. */
+/** Reports a failure in a notice, where the user looks. The panel gets the reason as well. */
 async function reported<Answer>(
   access: VaultAccess,
   [title, text]: [string, string],

@@ -45,7 +45,7 @@ export class Suggestions {
     });
   }
 
-  /** For the field under the mouse, which has the focus by now. */
+  /** Makes a suggestion for the field under the mouse, which has the focus by now. */
   async make(guest: Contents): Promise<PasswordSuggestion | null> {
     const context = guest.window && this.#shell.contextOf(guest.window);
     const access = context && vaultAccess(context);
@@ -61,7 +61,7 @@ export class Suggestions {
     return { webContentsId: guest.id, requestId };
   }
 
-  /** Serves once, and only the window it was made for. */
+  /** Fills a suggestion in. Each serves once, and only in the window that it was made for. */
   async use(access: VaultAccess, { requestId, webContentsId }: { requestId?: unknown; webContentsId?: unknown }) {
     const made = this.#made.get(String(requestId));
     if (made?.access.context !== access.context) return UNAUTHORIZED;

@@ -26,14 +26,14 @@ export type AutostartDeps = {
   exists(path: string): boolean;
   /** The program that starts this browser. */
   execPath: string;
-  /** What it needs before our own arguments; empty for an installed program. */
+  /** Arguments that the program needs before our own; empty for an installed program. */
   execArgs: string[];
   linuxAutostartPath: string;
 };
 
 const TRAY_SIZE = 18;
 
-/** Lets the browser go on without a window. Makes no tray icon until that is switched on. */
+/** Lets the browser go on without a window. There is no tray icon until `activate` is called. */
 export class BackgroundMode {
   readonly #options: BackgroundOptions;
   #isOn = false;
@@ -43,7 +43,7 @@ export class BackgroundMode {
     this.#options = options;
   }
 
-  /** Whether it may go on without a window. Where no tray shows it, nobody would know of it or could end it. */
+  /** Whether the browser may go on without a window. Without an icon in the tray nobody would know that it runs, or could end it. */
   get active(): boolean {
     return this.#hasIcon && this.#options.platform.tray.supported;
   }
@@ -89,7 +89,7 @@ export function realAutostartDeps(
       try {
         rmSync(path, { force: true });
       } catch {
-        /* stays */
+        /* a file that cannot be removed stays */
       }
     },
     exists: existsSync,

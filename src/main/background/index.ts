@@ -52,7 +52,7 @@ export const isBackgroundActive = (shell: Shell): boolean => mode.of(shell)?.act
 /** From now on the browser may go on without a window. */
 export const activateBackground = (shell: Shell): void => modeOf(shell).activate();
 
-/** Who needs it to start with the user's session, as far as this run knows: each says so at the start. */
+/** Who needs the browser to start with the user's session. Each of them says so at every start. */
 const reasons = perShell(() => new Set<'workers' | 'pushes'>());
 
 /** The browser goes on without a window and starts with the user's session, for as long as somebody needs that. */
@@ -63,7 +63,10 @@ export function setBackgroundEnabled(shell: Shell, enabled: boolean, whose: 'wor
   modeOf(shell).setEnabled(enabled);
 }
 
-/** As before: whoever has taken it out of the desktop's own list of what starts with it is not overruled. */
+/**
+ * Lets the browser go on without a window, as in the last run. Does not add it to the programs that start with the session again: the user
+ * may have taken it out of that list.
+ */
 export function keepBackground(shell: Shell, whose: 'workers' | 'pushes'): void {
   reasons.of(shell).add(whose);
   activateBackground(shell);

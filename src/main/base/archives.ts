@@ -13,12 +13,12 @@ import { httpStream } from './http.ts';
 export type Archive = {
   url: string;
   size: number;
-  /** The bytes that the unpacked archive takes on the disk. */
+  /** How many bytes the unpacked archive takes on the disk. */
   unpacked: number;
   sha256: string;
 };
 
-/** Trying again soon would not help. Its message is for the user. */
+/** A failure that trying again soon would not mend. Its message is for the user. */
 export class ArchiveFailure extends Error {}
 
 export type Progress = (received: number, total: number) => void;
@@ -27,7 +27,7 @@ const TRIES = 5;
 const AGAIN_MS = 1000;
 /** A connection that brings nothing for so long is dropped, and the rest asked for anew. */
 const SILENCE_MS = 30_000;
-/** Left free for everything else. */
+/** So much of the disk is left free for everything else. */
 const SPARE_BYTES = 64 * 1024 * 1024;
 
 export const isArchive = ({ url, size, unpacked, sha256 }: Partial<Archive>): boolean =>
@@ -62,7 +62,7 @@ export async function withArchive(
   rmSync(part, { force: true });
 }
 
-/** Only into the folder: tar refuses what would leave it. */
+/** Unpacks into the folder alone: tar refuses entries that would lie outside of it. */
 export async function unpack(archive: string, folder: string): Promise<void> {
   const tar = startChild('tar', ['-x', '--no-same-owner', '-C', folder], {
     label: 'unpack',

@@ -12,17 +12,17 @@ import { reaper } from './reaper.ts';
 import { endMarkedWithUs, RUN_MARK, startParentDeathWatchdog } from './watchdog.ts';
 
 export type ChildOptions = {
-  /** Says in the log and in lists what it is: "gated:git", "task:4". */
+  /** Names the program in the log and in lists: "gated:git", "task:4". */
   label: string;
-  /** Whose it is. `childrenOf` and `endChildrenOf` go by it. */
+  /** Whose program this is. `childrenOf` and `endChildrenOf` go by this name. */
   owner?: string;
   cwd?: string;
-  /** Laid over our own environment; undefined takes a variable away. With `replaceEnv` it is all there is. */
+  /** Laid over our own environment; undefined takes a variable away. With `replaceEnv` the program gets these variables alone. */
   env?: Readonly<Record<string, string | undefined>> | undefined;
   replaceEnv?: boolean;
-  /** False leaves it in our own session: a signal then reaches it alone. */
+  /** False leaves the program in our own session: a signal then reaches the program alone, and nothing that it has started. */
   detached?: boolean;
-  /** What it starts is found also where that leaves its session, as programs do that are to go on in the background. */
+  /** Finds what the program starts also outside of its session, which programs leave when they are to go on in the background. */
   marked?: boolean;
   /** Three pipes by default. Add "ipc" for a program of ours that is to exchange messages. */
   stdio?: StdioOptions;
@@ -30,7 +30,7 @@ export type ChildOptions = {
   signal?: AbortSignal | undefined;
   /** The program is ended after so many milliseconds. */
   limitMs?: number;
-  /** More than so many of one owner do not start: `startChild` throws. */
+  /** The most programs of one owner that run at once: with more, `startChild` throws. */
   mostAtOnce?: number;
   /** A program that runs under another account of the system takes its signals from this command line; null: from us after all. */
   killCmd?: ((pid: number, signal: NodeJS.Signals) => string[] | null) | undefined;
@@ -79,7 +79,7 @@ export async function endChildrenOf(owner: string, graceMs?: number): Promise<vo
   await Promise.all(childrenOf(owner).map((child) => child.end(graceMs)));
 }
 
-/** A program that is not there, or cannot run, is told of by `exited` and `ended`. */
+/** Starts a program. When it is missing or cannot run, `exited` and `ended` say so. */
 export function startChild(command: string, args: readonly string[], options: ChildOptions): Child {
   const { label, owner, cwd, detached = true, stdio = 'pipe', mostAtOnce, killCmd, marked = false } = options;
   if (owner !== undefined && mostAtOnce !== undefined && childrenOf(owner).length >= mostAtOnce)
@@ -97,7 +97,7 @@ export function startChild(command: string, args: readonly string[], options: Ch
     (await runningPrograms()).filter(
       (one) => one.pid !== pid && ((detached && one.session === pid) || (mark !== null && one.mark === mark)),
     );
-  /** Its group hears it at once; resolves when the rest has. Answers whether another program had to deliver it. */
+  /** Sends a signal: to the program's group at once, and to the rest before this resolves. Answers whether `killCmd` had to deliver it. */
   const send = async (signal: NodeJS.Signals): Promise<boolean> => {
     if (pid === null) return false;
     const line = killCmd?.(pid, signal);
@@ -129,7 +129,8 @@ export function startChild(command: string, args: readonly string[], options: Ch
     kill,
     async end(graceMs = GRACE_MS) {
       const isOthers = await send('SIGTERM');
-      // A program of another account may have left its session, which is all that we see.
+      // A program of another account may have left its session, and we see nothing outside of that. So such a program always gets the
+      // second signal.
       if ((await ends(isLeft, graceMs)) && !isOthers) return;
       await send('SIGKILL');
       await ends(isLeft, GRACE_MS);

@@ -5,7 +5,10 @@ import { quibDir } from './paths.ts';
 
 const OTHERS = 0o077;
 
-/** By what the service knows this device. Whoever asks first makes it; a disk that refuses it gets another one the next time. */
+/**
+ * The id by which the service knows this device. The first call makes it. When the disk refuses to keep the id, the next call makes
+ * another.
+ */
 export function deviceId(file = join(quibDir(), 'device-id')): string {
   try {
     const known = readFileSync(file, 'utf8').trim();
@@ -14,14 +17,14 @@ export function deviceId(file = join(quibDir(), 'device-id')): string {
       return known;
     }
   } catch {
-    /* none yet */
+    /* there is no id yet */
   }
   const id = randomBytes(16).toString('base64url').slice(0, 21);
   try {
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, id, { mode: 0o600 });
   } catch {
-    /* the next call makes another */
+    /* the id could not be kept: the next call makes another */
   }
   return id;
 }
@@ -31,6 +34,6 @@ function hide(file: string): void {
   try {
     if (statSync(file).mode & OTHERS) chmodSync(file, 0o600);
   } catch {
-    /* it belongs to somebody else, as after a start by root */
+    /* the file belongs to somebody else, as after a start by root */
   }
 }

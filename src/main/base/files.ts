@@ -36,7 +36,7 @@ export function readJson<T>(file: string, read: (value: unknown) => T | null): T
   return readBytes(file, (content) => read(JSON.parse(content.toString())));
 }
 
-/** The same for a file that is no JSON, such as a sealed one. */
+/** Like `readJson`, for a file that is no JSON, such as a sealed one. */
 export function readBytes<T>(file: string, read: (content: Buffer) => T | null): T | null {
   const path = resolve(file);
   let content: Buffer;
@@ -55,7 +55,7 @@ export function readBytes<T>(file: string, read: (content: Buffer) => T | null):
       return value;
     }
   } catch {
-    /* damaged as well */
+    /* what `read` cannot understand counts as damaged too */
   }
   damaged.add(path);
   return null;
@@ -84,7 +84,7 @@ export function writeFileAtomic(file: string, content: Content, options: WriteOp
   }
 }
 
-/** For what may be lost, such as a preview: in the background, once, and it rejects when it fails. */
+/** Writes what may be lost, such as a preview: in the background, and only once. Rejects when the disk refuses it. */
 export async function replaceFile(file: string, content: Content, options: WriteOptions = {}): Promise<void> {
   await replace(resolve(file), content, options);
 }
@@ -93,8 +93,8 @@ const MORE_MS_PER_CHARACTER = 2 / 1000;
 const LONGEST_MORE_MS = 4000;
 
 /**
- * A writer for a file that changes often. `snapshot` is asked when the time has come, and the disk is never waited for. A long
- * file is written less often, since making its text holds everything else up.
+ * A writer for a file that changes often. `snapshot` is called when it is time to write, and nobody waits for the disk. A long file is
+ * written less often, since making its text holds everything else up.
  */
 export function createFileWriter(
   file: string,
@@ -169,7 +169,7 @@ export function flushFileWriters(): boolean {
   return offerAgain();
 }
 
-/** For a folder or file that was deleted: what was meant for it would bring it back. */
+/** Drops all unsaved content for a deleted folder or file: writing it later would bring the file back. */
 export function forgetFilesIn(place: string): void {
   const gone = resolve(place);
   for (const path of unsaved.keys()) if (path === gone || path.startsWith(gone + sep)) taken(path);
@@ -177,13 +177,13 @@ export function forgetFilesIn(place: string): void {
 
 export type FileTrouble = { file: string; isFull: boolean; error: unknown };
 
-/** Told when the disk begins to refuse files, at once when it does already, and with null when it has taken them all. */
+/** The listener is called when the disk begins to refuse files (at once when it does already), and with null when it has taken them all. */
 export function onFileTrouble(listener: (trouble: FileTrouble | null) => void): void {
   listeners.add(listener);
   if (trouble) listener(trouble);
 }
 
-/** Processes that were killed while they wrote leave files behind, with whatever was in them. For a folder of ours alone. */
+/** Removes the half-written files of processes that were killed. Only for a folder that holds nothing but our files. */
 export async function removeLeftovers(folder: string, { except = [] as string[] } = {}): Promise<void> {
   for (const entry of await promises.readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name);

@@ -17,7 +17,7 @@ export type HttpRequest = {
   maxBytes?: number;
   maxRedirects?: number;
   signal?: AbortSignal;
-  /** For an address that a stranger named: which ones may lie on this machine or its network. Left out: all. */
+  /** For an address that a stranger named: which addresses may lie on this machine or its network. Left out: all. */
   mayBeNear?: (url: URL) => boolean;
 };
 
@@ -94,7 +94,7 @@ export function postJson(
   });
 }
 
-/** Knows the way to this host. For connections over TLS that are not made by `http` above, such as web sockets. */
+/** The agent that finds the way to this host. For TLS connections that are not made by `http` above, such as web sockets. */
 export const agentFor = (host: string): Agent =>
   localHost(host)
     ? (agent ??= new LocalAgent({ keepAlive: true, maxSockets: 16 }))
@@ -104,7 +104,10 @@ let localHosts: LocalHost[] = [];
 let agent: Agent | null = null;
 /** Follows the proxy that the environment names. */
 let outside: Agent | null = null;
-/** With connections of their own: those of the others may lead anywhere. */
+/**
+ * Agents for requests that may not reach this machine or its network. They share no connections with the other agents, whose connections
+ * may lead there.
+ */
 let far: { plain: PlainAgent; secure: Agent } | null = null;
 
 class LocalAgent extends Agent {

@@ -13,7 +13,7 @@ export function getInstallId(): string {
     mkdirSync(dirname(installIdFile()), { recursive: true });
     writeFileSync(installIdFile(), installId);
   } catch {
-    /* the next run makes another */
+    /* the id could not be kept: the next run makes another */
   }
   return installId;
 }
@@ -23,7 +23,7 @@ export function currentInstallId(): string | null {
   try {
     installId = readFileSync(installIdFile(), 'utf8').trim() || null;
   } catch {
-    /* none yet */
+    /* there is no id yet */
   }
   return installId;
 }

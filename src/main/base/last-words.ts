@@ -14,6 +14,6 @@ export async function lastWords(message: string, detail = message): Promise<void
     const notifications = await createNotifications(await connectBus(address), { name: appName(), icon: '' });
     if (notifications.supported) await notifications.show({ title: 'quib-vantle', body: message });
   } catch {
-    /* then standard error has to do */
+    /* no notice can be shown, so standard error has to do */
   }
 }

@@ -15,10 +15,10 @@ import { join } from 'node:path';
 const MOST_BYTES = 20_000_000;
 const MOST_DAYS = 14;
 const DAY_MS = 24 * 3_600_000;
-/** By their day in UTC, as "vantle-2027-01-31.log" and "vantle-2027-01-31.log.1". */
+/** Logs are named by their day in UTC, as "vantle-2027-01-31.log" and "vantle-2027-01-31.log.1". */
 const DATED = /-\d{4}-\d\d-\d\d\.log(?:\.1)?$/;
 
-/** Grows to its size; then "<file>.1" takes what it holds, and it begins anew. Several processes may write the same one. */
+/** A log that grows up to a size. Then "<file>.1" takes its content, and the log begins anew. Several processes may write the same log. */
 export class LogFile {
   readonly path: string;
   readonly #mostBytes: number;
@@ -32,7 +32,7 @@ export class LogFile {
     this.#file = open(this.path);
   }
 
-  /** A full disk must not stop anybody's work, so nobody hears of one. */
+  /** Never throws: a full disk must not stop anybody's work. */
   write(text: string): void {
     try {
       const { size, ino } = fstatSync(this.#file);

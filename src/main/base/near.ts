@@ -47,11 +47,11 @@ export function isNear(address: string): boolean {
 export function farLookup(host: string): LookupFunction {
   const refused = () => new NearAddress();
   const address = host.replace(/^\[|\]$/g, '');
-  // A proxy, which looks names up by itself, may know more of ours; the ones that can never be outside are refused here.
+  // A proxy looks names up by itself and may know more names of this network than we do. Names that can never be outside are refused here.
   if (isIP(address) ? isNear(address) : /^[^.]+\.?$|\.localhost\.?$/.test(host)) throw refused();
   return (name, options, done) =>
     lookup(name, { ...options, all: true }, (error, found) => {
-      // Another name than the one asked for is the proxy's.
+      // A lookup of any other name than the host's is for the proxy itself, which may be near.
       const far = error || name !== host ? found : found.filter(({ address }) => !isNear(address));
       const [first] = far ?? [];
       if (!first) done(error ?? refused(), '');

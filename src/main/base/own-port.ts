@@ -5,7 +5,7 @@ import { readFileSync } from 'node:fs';
 export function isOwnPort(port: number): boolean {
   if (process.platform !== 'linux') return true;
   const place = port.toString(16).toUpperCase().padStart(4, '0');
-  // Its number, its address and port, the other end, "listens", two queues, timer, retries, user.
+  // The fields of a line: its number, its address and port, the other end, "listens", two queues, timer, retries, user.
   const listener = new RegExp(`^ *\\d+: \\w+:${place} \\w+:0000 0A \\S+ \\S+ +\\w+ +(\\d+) `, 'gm');
   const users = ['/proc/net/tcp', '/proc/net/tcp6'].flatMap((table) =>
     [...read(table).matchAll(listener)].map(([, user]) => Number(user)),

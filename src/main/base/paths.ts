@@ -47,7 +47,7 @@ export const logsPath = (): string => join(quibDir(), 'logs');
 
 export const downloadsPath = (): string => process.env.QUIB_DOWNLOADS || userFolder('Downloads', homePath());
 
-/** The folder itself counts. */
+/** Whether the path lies in the folder. The folder itself counts too. */
 export const isInside = (folder: string, path: string): boolean =>
   path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 

@@ -11,7 +11,7 @@ export class CommandRateLimiter {
     this.#now = now;
   }
 
-  /** Null counts the call and lets it pass. Refused calls do not lengthen the wait. */
+  /** Answers null when the call may pass, and counts it. Refused calls do not lengthen the wait. */
   refuse(command: string, perMinute: number | undefined): RateLimited | null {
     if (perMinute === undefined) return null;
     const now = this.#now();

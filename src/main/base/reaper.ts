@@ -99,6 +99,6 @@ function quietly(run: () => void): void {
   try {
     run();
   } catch {
-    /* already gone */
+    /* the child is gone already */
   }
 }

@@ -90,7 +90,7 @@ export async function captureUpdateOutcome(outcome: UpdateOutcomeReport): Promis
     });
     await flushErrorTelemetry();
   } catch {
-    /* see above */
+    /* a batch that cannot be delivered is lost */
   }
 }
 

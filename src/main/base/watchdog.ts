@@ -40,7 +40,7 @@ done 2>/dev/null
 done 2>/dev/null
 `;
 
-/** The same where there is no shell. */
+/** The script for Windows, which has no such shell. */
 const WINDOWS_SCRIPT = `
 const left = new Set();
 const { spawnSync } = require('node:child_process');
@@ -52,7 +52,7 @@ require('node:readline').createInterface(process.stdin)
 const watched = new Set<string>();
 let watchdog: ChildProcess | null = null;
 
-/** Call the result when nothing of the child is left. `detached`: it leads a session of its own. */
+/** Has the child ended when we die. Call the result when nothing of the child is left. `detached`: it leads a session of its own. */
 export const startParentDeathWatchdog = ({
   childPid,
   detached,
@@ -61,7 +61,7 @@ export const startParentDeathWatchdog = ({
   detached: boolean;
 }): (() => void) => watch(`${detached ? 'g' : 'p'}${childPid}`);
 
-/** Whatever has this mark in its environment, wherever it went. */
+/** Has every program that carries this mark in its environment ended when we die, wherever it went. */
 export const endMarkedWithUs = (mark: string): (() => void) => watch(`m${mark}`);
 
 /** For programs under another account, which we may not end ourselves: whatever is left of them ends with us, however we end. */

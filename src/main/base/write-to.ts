@@ -3,7 +3,10 @@ import type { Writable } from 'node:stream';
 /** More than so many bytes, or letters of a text, never wait for a slow reader. */
 const MOST_WAITING = 64_000_000;
 
-/** Resolves when the other side takes more, or never will. Who goes on without waiting is refused once too much lies here. */
+/**
+ * Writes, and resolves when the other side takes more or never will. Whoever goes on without waiting is refused once too much is on its
+ * way.
+ */
 export async function writeTo(stream: Writable, data: string | Buffer): Promise<void> {
   if (!stream.writable) return;
   if (stream.writableLength > MOST_WAITING)

@@ -18,7 +18,7 @@ const LOOK_MS = 100;
 const SUBMIT_MS = 400;
 /** The most unseen pages of all apps together. */
 const MOST_PAGES = 32;
-/** The next page comes at once. */
+/** The engine stays for this long after its last page, since the next page mostly comes at once. */
 const LINGER_MS = 5000;
 
 export class BrowseHost {
@@ -201,7 +201,7 @@ export class BrowseHost {
   }
 }
 
-/** A page that hangs answers nothing any more. */
+/** Gives up after a while, since a page that hangs never answers. */
 const answered = <Answer>(answer: Promise<Answer>): Promise<Answer> =>
   within(answer, NAV_TIMEOUT_MS, () => new Error(`browse: the page did not answer within ${NAV_TIMEOUT_MS}ms`));
 

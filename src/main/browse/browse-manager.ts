@@ -10,7 +10,7 @@ type Life = (end: () => void) => () => void;
 export class BrowseManager {
   readonly #gate: Pick<CapabilityGate, 'checkBrowse'>;
   readonly #host: BrowseHost;
-  /** The sessions of each site, and what forgets the end that they have with it. */
+  /** The pages of each site by their ids, each with the function that stops waiting for the site's end. */
   readonly #owned = new Map<string, Map<string, () => void>>();
 
   constructor(gate: Pick<CapabilityGate, 'checkBrowse'>, host: BrowseHost) {

@@ -42,7 +42,7 @@ export class SharedCookies {
         ...gone.map(([, cookie]) => ({ ...toSet(cookie), expirationDate: 1 })),
         ...changed.map(([, cookie]) => toSet(cookie)),
       ]);
-      // What it did not take is not common, or it would count as removed there.
+      // Cookies that the unseen engine refused are not common: they would look as if a page had removed them.
       const taken = byKey(await this.#unseen.cookies());
       this.#common = new Map([...users].filter(([key, { value }]) => taken.get(key)?.value === value));
     });

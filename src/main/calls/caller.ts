@@ -13,7 +13,7 @@ type AnyCaller<Kind extends CallerKind> = {
    * on, so that the next page of the site finds it again.
    */
   readonly gone: AbortSignal;
-  /** To all of its site that is where it was: also the next document of the page, but never one of another origin. */
+  /** Tells every document of the caller's site in the same page, also one that loads later, but never one of another origin. */
   tell(event: string, data?: unknown): void;
 };
 
@@ -28,7 +28,7 @@ export type PageCaller = AnyCaller<'page'> & {
 export type TaskCaller = AnyCaller<'task'> & { readonly task: string };
 export type DeviceCaller = AnyCaller<'device'> & {
   readonly device: string;
-  /** So many bytes fit into an answer; what is longer is refused. */
+  /** How many bytes fit into an answer; a longer one is refused. */
   readonly longestAnswer: number;
 };
 export type Caller = PageCaller | TaskCaller | DeviceCaller;

@@ -10,9 +10,12 @@ import type { Caller } from './caller.ts';
 import { Refusal } from './refusal.ts';
 
 export type Answer = (caller: Caller, sent: unknown) => unknown;
-/** Tells at once how it stands, and then what is new. The result ends it, and is called when the caller is gone at the latest. */
+/**
+ * Tells the state as it is now, and then each change. The function that it returns ends this, and is called at the latest when the caller
+ * is gone.
+ */
 export type Follow = (caller: Caller, key: string, tell: Tell) => void | (() => void);
-/** Resolves when the caller has heard it, for those who would else say more than it can take in. */
+/** Resolves when the caller has heard the news. For those who would otherwise say more than the caller can take in. */
 export type Tell = (news: unknown) => unknown;
 
 export type DispatcherParts = {

@@ -93,7 +93,7 @@ export class GitHubAuth {
     try {
       writeFileAtomic(this.#tokenFile, this.#options.secrets.encrypt(token), { secret: true, precious: true });
     } catch {
-      /* without a keyring it lasts until the browser quits */
+      /* without a keyring the sign-in lasts until the browser quits */
     }
   }
 }

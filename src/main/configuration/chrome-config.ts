@@ -1,4 +1,4 @@
-/** Keeps the chrome page's settings. Whose each is says where, see `Whose`. */
+/** Keeps the chrome page's settings. `Whose` says where each of them is kept. */
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { type ChromeConfig, defaultConfig, FRAME_SETTINGS, type Whose } from '../../shared/chrome-config.ts';

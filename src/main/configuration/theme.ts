@@ -7,7 +7,7 @@ import { perIdentity, type ShellWindowContext, tell } from '../shell/index.ts';
 type ThemeSource = Theme['source'];
 type ThemePatch = { themeSource: ThemeSource; theme: 'dark' | 'light' };
 
-/** What was chosen in one of a private session's windows. */
+/** The theme that was chosen in a window of a private session. */
 const chosenOf = perIdentity((): { source: ThemeSource | null } => ({ source: null }));
 
 /** What the chrome page is told of the theme. */

@@ -20,7 +20,7 @@ afterEach(async () => {
   rmSync(home, { recursive: true });
 });
 
-/** As a page of this site does. */
+/** Calls the daemon as a page of this site does. */
 function asked(origin: string) {
   const { shell } = main;
   const identity = shell.identities.default;

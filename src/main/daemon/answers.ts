@@ -21,7 +21,7 @@ const files = (shell: Shell): HostFs => rights.of(shell).daemon.host.fs;
 const latin1 = ({ buffer, byteOffset, byteLength }: Uint8Array): string =>
   Buffer.from(buffer, byteOffset, byteLength).toString('latin1');
 
-/** Another device is told at once that a file does not fit into an answer. */
+/** The path of a file that fits into an answer: another device is told at once when it does not. */
 async function readable(shell: Shell, caller: Caller, path: string): Promise<string> {
   const file = await place(shell, caller, path);
   if (caller.kind === 'device' && (await files(shell).stat(file)).size > caller.longestAnswer)

@@ -11,7 +11,7 @@ import { judgedFs } from './node-fs.ts';
 export type PromptRequest = {
   origin: string;
   decision: PermissionDecision;
-  /** Nobody waits for the answer any more. */
+  /** Aborted when nobody waits for the answer any more. */
   gone?: AbortSignal | undefined;
 };
 
@@ -27,7 +27,7 @@ export type BrowserDaemonConfig = {
   prompt(request: PromptRequest): Promise<boolean>;
   /** Fetches what is missing of these tools. Nobody waits for it but who starts one of them. */
   ensureBinary?(origin: string, names: readonly string[]): void;
-  /** False when the user did not sign in to the code host. */
+  /** Fetches those of these tools that are missing. Only whoever starts one of them waits for it. */
   ensureGithubAuth?(): Promise<boolean>;
   audit?: AuditLog;
   /** Folders in which programs of another account may put links. */

@@ -91,7 +91,7 @@ export class CapabilityGate {
     return this.#resolve(origin, 'process', folder ?? '', 'target', this.#hasAllFiles(origin));
   }
 
-  /** The app's own folder, which is there from then on. */
+  /** The app's own folder. It is made when it does not exist. */
   async scopeOf(origin: string): Promise<string> {
     const folder = join(appsFolder(this.#options.baseDir), folderName(origin));
     await mkdir(folder, { recursive: true, mode: 0o700 });
@@ -129,16 +129,17 @@ export class CapabilityGate {
     const [scope, own] = await Promise.all([this.scopeOf(origin), realTarget(this.#options.baseDir)]);
     const asked = resolve(scope, expandTilde(path));
     const target = await realTarget(asked, { itself: use === 'itself' });
-    // The own folder itself stays: another one in its place could lead anywhere.
+    // An app may not remove or rename its own folder: another one in its place could lead anywhere.
     const isOwn = isInside(scope, target) && !(use === 'itself' && target === scope);
-    // Whoever writes the grants needs none, so nobody reaches their folder, nor moves one that holds it.
+    // An app that could write the file of grants could give itself every right. So no app reaches the folder of that file, nor moves a
+    // folder around it.
     const isAllowed =
       (await this.#staysConfined(asked, target)) &&
       (isOwn || (isFull && !isInside(own, target) && !(use === 'itself' && isInside(target, own))));
     return { target, isAllowed };
   }
 
-  /** A link out of a project may be one that its programs made, to have the app read there for them. */
+  /** A link that leads out of a project may be the work of the project's programs, to have the app read a file there for them. */
   async #staysConfined(asked: string, target: string): Promise<boolean> {
     const folders = this.#options.confined?.() ?? [];
     if (folders.length === 0) return true;
@@ -158,7 +159,7 @@ export class CapabilityGate {
   }
 }
 
-/** Readable, and another one for each origin: no host holds a "%". */
+/** The name of an origin's folder: readable, and different for each origin, since no host holds a "%". */
 function folderName(origin: string): string {
   const { protocol, host } = new URL(origin);
   return (protocol === 'https:' ? '' : 'http%') + host.replaceAll(':', '%');

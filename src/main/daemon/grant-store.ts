@@ -14,7 +14,7 @@ export type PermissionDecision = {
   alreadyHeld: boolean;
   /** The part of the request that the app does not hold yet. */
   delta: CapabilityRequest;
-  /** Whoever gets this can do anything as the user, or stays when the browser is gone. */
+  /** Whoever gets this can do anything as the user, or keeps running when the browser is gone. */
   requiresElevatedConfirm: boolean;
 };
 
@@ -42,7 +42,7 @@ const storedSnapshot = z.object({ origins: z.record(z.string(), z.unknown()) });
 
 export class GrantStore extends Emitter<{ changed: [origin: string] }> {
   readonly #stored = new Map<string, OriginGrant>();
-  /** For this run alone: what settings give must end with them. */
+  /** Rights that come from settings. They hold for this run alone, since they must end with the settings. */
   readonly #given = new Map<string, OriginGrant>();
   readonly #trusted: ReadonlySet<string>;
 
@@ -60,7 +60,7 @@ export class GrantStore extends Emitter<{ changed: [origin: string] }> {
     return joined(this.#stored.get(origin) ?? NO_GRANT, this.#given.get(origin) ?? {});
   }
 
-  /** Whoever holds something. */
+  /** The sites that hold any right. */
   origins(): string[] {
     return [...new Set([...this.#stored.keys(), ...this.#given.keys()])].sort();
   }
@@ -85,7 +85,7 @@ export class GrantStore extends Emitter<{ changed: [origin: string] }> {
     };
   }
 
-  /** Kept, and part of the next snapshot, unless it is `forThisRun`. */
+  /** Gives the rights and keeps them for the next runs, unless they are `forThisRun`. */
   grant(origin: string, request: CapabilityRequest, { forThisRun = false } = {}): OriginGrant {
     const place = forThisRun ? this.#given : this.#stored;
     place.set(origin, joined(place.get(origin) ?? NO_GRANT, request));

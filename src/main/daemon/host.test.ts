@@ -15,7 +15,7 @@ afterEach(async () => {
   ends = new AsyncDisposableStack();
 });
 
-/** As in a page of an app that was granted all files and "bash". */
+/** The host that a page gets whose app was granted all files and "bash". */
 function pageHost(): QuibHost {
   const main = startMain();
   ends.use(main);

@@ -4,7 +4,7 @@ import type { Caller } from '../calls/index.ts';
 import { type Shell, siteLife } from '../shell/index.ts';
 import { rights } from './rights.ts';
 
-/** Whose it is: what one page of a site has started, the others find. */
+/** Names the owner of what a site has started. All pages of one site are the same owner, so each finds what another one started. */
 export const ownerOf = ({ identity, origin }: Pick<Caller, 'identity' | 'origin'>): string =>
   `${identity.id} ${origin}`;
 

@@ -14,7 +14,7 @@ export const judgedFs = {
   readFile: async (path: string): Promise<string> => (await readWhole(path)).toString('utf8'),
   readFileBytes: (path: string): Promise<Buffer> => readWhole(path),
 
-  /** `end` is included. Less comes back when the file ends before. */
+  /** The bytes from `start` to `end`, with the one at `end`. Fewer come back when the file ends before. */
   async readFileRange(path: string, start: number, end: number): Promise<Uint8Array> {
     const length = end - start + 1;
     if (length <= 0) return new Uint8Array();
@@ -101,7 +101,7 @@ const kindOf = (entry: Dirent | Stats): Omit<HostDirent, 'name'> => ({
   isSymbolicLink: entry.isSymbolicLink(),
 });
 
-/** Opens whatever it is, and reads nothing of it. */
+/** Opens a file of any kind, without the right to read it. */
 const PATH_ONLY = 0o10000000;
 
 /**

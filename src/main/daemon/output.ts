@@ -1,14 +1,17 @@
 /** What a program writes, for pages that come and go. Nobody misses the beginning, and a slow reader holds the program. */
 import type { Readable } from 'node:stream';
 
-/** Resolves when it has been heard, with false when nobody was there any more. */
+/** Gets a part of the output. Resolves when the reader has heard it, with false when the reader had gone. */
 export type Hear = (chunk: string) => unknown;
 
-/** So much waits for a reader in memory; then the program waits too. */
+/** So many characters wait in memory for a reader; then the program has to wait too. */
 const KEPT_CHARACTERS = 1_000_000;
-/** Small parts are told as one. Large ones stay apart: to put them together is slower than to tell them. */
+/** Shorter parts are put together before they are told. Longer ones stay apart, since joining them is slower than telling them. */
 const PART_CHARACTERS = 64_000;
-/** A page that is loaded anew is back by then. Without a reader the program goes on, and only its last words are kept. */
+/**
+ * How long output waits for a reader: a page that is loaded anew is back by then. After that the program goes on, and only its last words
+ * are kept.
+ */
 const PATIENCE_MS = 5000;
 
 export type OutputOptions = { encoding?: BufferEncoding; patienceMs?: number };
@@ -18,17 +21,20 @@ export class Output {
   readonly #readers = new Set<Hear>();
   /** Output that nobody has been told yet. */
   #kept: string[] = [];
-  /** Told, and not heard yet: the next parts are on their way while the readers still have some. */
+  /** How many parts were told and not heard yet: the next parts are on their way while the readers still have some. */
   #underway = 0;
-  /** So many at the beginning of what is kept were told to a page that had gone. */
+  /** How many parts at the beginning of `#kept` have come back, since they were told to a page that had gone. */
   #returned = 0;
-  /** Nothing more is told until that is heard or has returned, or somebody would hear it in another order. */
+  /**
+   * Set while parts that are under way must be heard or come back. Nothing more is told until then, or a reader would hear the parts in
+   * another order.
+   */
   #isSettling = false;
   #heard = Promise.withResolvers<void>();
   #come: (() => void) | null = null;
-  /** Waited for a reader in vain. */
+  /** Set when the output has waited for a reader in vain. */
   #isAlone = false;
-  /** All of it was read and told, or nobody wanted it. */
+  /** Resolves when all output was read and told, or when nobody wanted it. */
   readonly ended: Promise<void>;
 
   /** With endless patience nothing is ever lost, and whoever writes waits. */

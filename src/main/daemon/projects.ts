@@ -92,16 +92,19 @@ export type StartPlace = {
   cwd: string;
   /** Whose account the program gets; null: the user's own. */
   project: Project | null;
-  /** For one that runs as the user, but keeps its files in the project. */
+  /** Variables for a program that runs as the user but keeps its files in the project. */
   env: Record<string, string>;
-  /** The app means it to run as the user, whatever it finds in projects. */
+  /** The app wants the program to run as the user, whatever the program finds in projects. */
   isFree: boolean;
 };
 
 /** Options of Git itself that are followed by a value. */
 const WITH_VALUE = /^(-c|--(git-dir|work-tree|namespace|exec-path|config-env|attr-source))$/;
 
-/** "git -C FOLDER" runs what the settings there name. Where that is a project, it starts there instead, which is the same to Git. */
+/**
+ * "git -C FOLDER" runs what the settings in that folder name. When the folder belongs to a project, Git starts in the folder instead, which
+ * has the same effect.
+ */
 export async function placeOfGit(caller: Caller, asked: Started, shell: Shell): Promise<Started> {
   const { daemon, projects } = rights.of(shell);
   const { cwd, sandbox } = asked.opts;
@@ -165,12 +168,12 @@ export async function startPlace(
 /** An option whose value is a script, which names files among other words. */
 const WITH_SCRIPT = /^(-[a-z]*[cep]|--(eval|print))$/;
 const IS_SCRIPT = /^--(eval|print)=/;
-/** As most scripts begin the path of a folder. */
+/** How most scripts begin the path of a folder. */
 const KNOWN_FOLDER = /"?\$\{?(HOME|PWD)\}?"?(?=\/)/g;
 
 /**
- * "node shop/tool.js", started beside the project "shop", would run as the user what a program of the project may have written. So whoever
- * names something there is told to start there.
+ * "node shop/tool.js", started beside the project "shop", would run as the user what a program of the project may have written. So an app
+ * that names a file of a project is told to start the program in the project.
  */
 async function refuseFromOutside(shell: Shell, cwd: string, argv: readonly string[]): Promise<void> {
   const folders = rights.of(shell).projects.folders();

@@ -8,7 +8,7 @@ import type { PromptRequest } from './browser-daemon.ts';
 const WIDTH = 460;
 const LOWEST = 240;
 const HIGHEST = 820;
-/** What stands around the rows, without and with the word to be typed. */
+/** The height of everything around the rows, and of the word that the user has to type. */
 const AROUND = 200;
 const TO_TYPE = 110;
 const ROW = 52;

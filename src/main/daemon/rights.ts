@@ -15,7 +15,7 @@ import { createAuditFile } from './audit.ts';
 import { BrowserDaemon } from './browser-daemon.ts';
 import { askForGrant } from './prompt.ts';
 
-/** Programs whose right was taken back may close their files first. */
+/** How long a program may still close its files after its right was taken back. */
 const TO_END_MS = 3000;
 
 const EVERYTHING: CapabilityRequest = {
@@ -79,6 +79,6 @@ function real(path: string): string {
   try {
     return realpathSync(path);
   } catch {
-    return path; // it comes later
+    return path; // the folder does not exist yet
   }
 }

@@ -8,7 +8,7 @@ import type { WorkerManager } from './worker-manager.ts';
 export type BootWorkerEntry = { origin: string; path: string };
 
 export type WorkersParts = {
-  /** Null while nothing runs them. */
+  /** Null as long as nothing can run workers. */
   manager: WorkerManager | null;
   setBackgroundEnabled(enabled: boolean): void;
   file?: string;

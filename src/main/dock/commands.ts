@@ -1,4 +1,4 @@
-/** A window's tab model on its way into the dock that all windows of its identity share and pictures of its tabs. */
+/** Takes over a window's tab model into the dock that all windows of its identity share, and pictures of its tabs. */
 import type { SessionWrite } from '../../shared/records.ts';
 import type { Commands } from '../shell/index.ts';
 import { dockScopeFor } from './docks.ts';

@@ -36,7 +36,7 @@ export type DockTabRecord = {
   url?: string;
   title?: string;
   favicon?: string;
-  /** The address it was made with, until the first navigation. */
+  /** The address that the tab was made with, until its first navigation. */
   customUrl?: string;
   /** Where a saved page was saved, and under which name. Older versions write neither. */
   savedUrl?: string;
@@ -65,7 +65,7 @@ export type PersistedDock = {
   seedVersion: number | null;
   /** See `DockStore.isNew`. */
   isNew: boolean;
-  /** Files of before know no apps that stay in the dock without a tab. */
+  /** False for files of older versions, which know no apps that stay in the dock without a tab. */
   keepsDefaults: boolean;
   recovery: DockLoadRecovery;
 };

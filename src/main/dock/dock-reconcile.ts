@@ -36,7 +36,7 @@ export function reconcileDockStore(
   if (active && active !== store.currentTabId && ids.has(active)) store.selectTab(active);
 }
 
-/** The same for a dock in which only pages changed: titles, addresses and icons of tabs. */
+/** Updates the store when only pages changed: titles, addresses and icons of tabs. */
 export function updateDockStore(store: DockStore, tabs: ChromeTab[], known: ChromeTab[]): void {
   tabs.forEach((tab, position) => {
     const stored = tab === known[position] ? undefined : store.getTab(tab.id);

@@ -37,7 +37,10 @@ export type DockScopeOptions = {
   save?(): void;
   /** Private windows have none. */
   store?: DockStore;
-  /** When windows hear of new titles and addresses. A page that loads changes them several times in a row. */
+  /**
+   * Runs the function a little later. Windows hear of new titles and addresses then, since a page that loads changes them several times in
+   * a row.
+   */
   later?(run: () => void): void;
 };
 
@@ -66,12 +69,12 @@ export class DockScope {
   readonly #options: DockScopeOptions;
   readonly #seats = new Map<number, Seat>();
   readonly #versions = new Map<number, DockStructure>();
-  /** Ids in use, and ids that were in use with the windows that knew what they stood for. */
+  /** Ids in use. `#retired` has those that were in use, with the windows that knew what they stood for. */
   #ids = new Set<string>();
   readonly #retired = new Map<string, Set<number>>();
   #current: DockStructure;
   #view: DockView;
-  /** Windows that lack changes of titles and addresses. */
+  /** Windows that have not heard of the last changes of titles and addresses. */
   readonly #behind = new Set<number>();
   #revision = 1;
   #version = 1;
@@ -112,7 +115,7 @@ export class DockScope {
     this.#seats.delete(webContentsId);
   }
 
-  /** The id that the dock gives to a record which this window made, where the window's own was taken. */
+  /** The id of a record in the dock. It differs from the id that this window gave the record when that one was taken. */
   nameOf(webContentsId: number, id: string): string {
     const renamed = this.#seats.get(webContentsId)?.renamed ?? {};
     return Object.hasOwn(renamed, id) ? renamed[id]! : id;
@@ -203,7 +206,10 @@ export class DockScope {
     }
   }
 
-  /** A closed tab's id stays taken, since a window may not know yet that it is closed. Who had the tab may bring it back. */
+  /**
+   * Whether this window may not use the id for a new record. The id of a closed tab stays taken, since a window may not know yet that the
+   * tab is closed. A window that had the tab may bring it back.
+   */
   #isTaken(id: string, webContentsId = 0): boolean {
     return this.#ids.has(id) || this.#retired.get(id)?.has(webContentsId) === false;
   }
@@ -276,7 +282,10 @@ export class DockScope {
 
 const afterAWhile = (run: () => void): void => void setTimeout(run, TELL_DELAY_MS).unref();
 
-/** For a window of which nobody knows what it was given: it can add and change, but what it lacks it did not remove. */
+/**
+ * The part of the dock that the window has sent itself. It stands for what the window was given when nobody knows that: so the window can
+ * add and change, and whatever it lacks was not removed by it.
+ */
 function commonTo(dock: DockStructure, other: SentDock): DockStructure {
   const ids = new Set([...other.tabs, ...other.apps, ...other.groups].map(idOf));
   const known = ({ id }: { id: string }) => ids.has(id);

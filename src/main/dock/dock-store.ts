@@ -39,7 +39,7 @@ export class DockStore {
   readonly #apps = new Map<string, DockAppRecord>();
   readonly #tabs = new Map<string, DockTabRecord>();
   #currentTabId = '';
-  /** Null when it has to be looked for. Thousands of tabs can come at once. */
+  /** The highest order of all tabs, or null when it has to be looked for. Kept, since thousands of tabs can come at once. */
   #lastOrder: number | null = null;
   #revisions = 0;
   #isNew = false;
@@ -113,12 +113,12 @@ export class DockStore {
     return () => void this.#listeners.delete(listener);
   }
 
-  /** Everything is on the disk when this returns. Throws when that refuses it. */
+  /** Writes everything to the disk before it returns. Throws when the disk refuses. */
   flush(): void {
     this.#writer.flush();
   }
 
-  /** Whoever reads the file from now on finds everything. */
+  /** Writes everything for the last time, so that whoever reads the file from now on finds it all. */
   close(): void {
     this.#writer.close();
   }
@@ -131,7 +131,7 @@ export class DockStore {
     return app;
   }
 
-  /** A key that is present counts, even when it is empty. */
+  /** Takes over each key that is present, even when its value is empty. */
   setAppContent(appId: string, content: AppContent): void {
     this.#editApp(appId, (app) => Object.assign(app, content));
   }
@@ -242,7 +242,7 @@ export class DockStore {
     this.#changed();
   }
 
-  /** In the place of all that is here, and on the disk when this returns. */
+  /** Replaces everything in the dock, and has it on the disk when this returns. */
   replace({ apps, tabs, currentTabId }: Contents): void {
     this.#apps.clear();
     this.#tabs.clear();

@@ -12,7 +12,10 @@ import { DockScope } from './dock-scope.ts';
 import { type DockSnapshot, dockSnapshotPatch } from './dock-snapshot.ts';
 import { DockStore } from './dock-store.ts';
 
-/** The store's own file is the one that counts and is saved sooner; this one has the split, and stands in when that is lost. */
+/**
+ * How long a session file waits. The store's own file is saved sooner and counts more. The session file holds the split, and stands in when
+ * the store's file is lost.
+ */
 const SAVE_SESSION_DELAY_MS = 2000;
 
 /** The open docks, by the identity's id. */
@@ -106,7 +109,7 @@ export function hibernateRestoredTabs(tabs: ChromeTab[], needed: (string | null 
   );
 }
 
-/** The window shows no dock any more. */
+/** Called when the window shows no dock any more. */
 export function leaveDocks({ shell, shellContentsId }: ShellWindowContext): void {
   for (const scope of docks.of(shell).values()) scope.leave(shellContentsId);
 }

@@ -104,7 +104,9 @@ function activeTab(
   return resolveWindowViewState(view, tabIds, shown ?? last).activeTabId ?? null;
 }
 
-/** Each window has its own. Files from before that hold one for the identity, which its first window takes. */
+/**
+ * The split that the window shows. Each window keeps its own. Older files hold one for the whole identity, which its first window takes.
+ */
 function splitOf(
   { view, opts: { restoredVisibleTabIds: shown = [] }, isIdentityPrimary }: ShellWindowContext,
   tabs: ChromeTab[],

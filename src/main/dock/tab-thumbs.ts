@@ -9,7 +9,7 @@ import { SnapshotStore } from './snapshot-store.ts';
 const WIDTH = 320;
 const QUALITY = 70;
 
-/** The page as it looks now, else the picture taken last, else null. */
+/** A picture of the tab: as its page looks now, else the one taken last, else null. */
 export async function captureTabThumb(
   context: ShellWindowContext,
   tabId: string,
@@ -24,7 +24,7 @@ export async function captureTabThumb(
     const picture = await guest.capture({ width: WIDTH, format: 'jpeg', quality: QUALITY });
     if (picture.empty) return last();
     const bytes = await picture.toJpeg(QUALITY);
-    // What the next start finds would else be taken for the page that the tab has gone on to.
+    // The tab has gone on to another page meanwhile: the next start would take this picture for the new page.
     if (!guest.destroyed && guest.url !== shown) return last();
     thumbs.store(bytes, tabId);
     addresses.set(tabId, shown);
@@ -47,7 +47,7 @@ export function pruneTabThumbs(context: ShellWindowContext, tabIds: Iterable<str
   void thumbs.prune(kept);
 }
 
-/** `addresses`: what was pictured, as far as that happened in this run. */
+/** `addresses`: the page that each picture shows, for pictures taken in this run. */
 type Thumbs = { thumbs: SnapshotStore; addresses: Map<string, string> };
 
 const stores = new WeakMap<DockScope, Thumbs>();

@@ -78,7 +78,7 @@ export class IdentityDownloads {
     return this.#scope(owner).records.map((record) => ({ ...record }));
   }
 
-  /** What an earlier run left, for a profile that has downloaded nothing yet. */
+  /** Takes over the list that an earlier run has kept, for a profile that has downloaded nothing yet. */
   restoreProfile(owner: string, records: Omit<DownloadRecord, 'id'>[]): void {
     const scope = this.#scope(owner);
     if (scope.records.length === 0)
@@ -91,7 +91,7 @@ export class IdentityDownloads {
     scope.records = scope.records.filter(({ state }) => state === 'progressing');
   }
 
-  /** What the notice is about: downloads that run, and those that ended since it was last there. */
+  /** The downloads that the notice speaks of: those that run, and those that ended since the user last saw the notice. */
   news(owner: string): DownloadRecord[] {
     const { dismissed, seen } = this.#scope(owner);
     return dismissed ? [] : this.list(owner).filter(({ id }) => !seen.has(id));

@@ -48,7 +48,7 @@ export class ProfileDownloadHistory {
     );
   }
 
-  /** False when nothing was written: the file of before stays. */
+  /** False when nothing was written: the earlier file stays as it was. */
   save(records: DownloadRecord[]): boolean {
     const stored = { version: 1, records: this.#sound(records) };
     if (Buffer.byteLength(JSON.stringify(stored)) > FILE_LIMIT) return false;

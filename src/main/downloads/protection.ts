@@ -34,7 +34,10 @@ const BIDI_CONTROLS = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/gu;
 const RESERVED_FILENAME_CHARS = /[<>:"|?*]/g;
 const WINDOWS_DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i;
 
-/** Signs, and bytes too, which most disks count; the rest is for a number at the end. */
+/**
+ * The longest name, in characters and also in bytes, which most disks count. The disk allows a little more, which is left for a number at
+ * the end.
+ */
 const LONGEST = 240;
 const LONGEST_EXTENSION = 20;
 

@@ -18,14 +18,17 @@ const DEFAULT_ACTION: ExtensionActionState = { badgeText: '', badgeColor: null, 
 export type AccountParts = {
   registry: ExtensionRegistry;
   session: Session;
-  /** The folder where the account's extensions store. */
+  /** The folder in which the account's extensions store their data. */
   root: string;
   isEnabled(id: string): boolean;
   /** The background pages; only the first account has them. */
   background: Background | null;
   tabs: Tabs;
   changed(state: ExtensionListState): void;
-  /** Source of a regular expression for pages that no extension touches: the user's own apps, whose rights it would have there. */
+  /**
+   * Source of a regular expression for pages that no extension touches: the user's own apps, since an extension in them would have their
+   * rights.
+   */
   isolated: string;
 };
 
@@ -49,7 +52,7 @@ export class AccountExtensions {
     return this.#parts.isEnabled(id);
   }
 
-  /** Brings the pages to come in line with what is switched on. */
+  /** Makes the next pages run exactly the extensions that are switched on. */
   refresh(): void {
     const { registry, changed } = this.#parts;
     const enabled = registry.all().filter(({ entry }) => this.isEnabled(entry.id));
@@ -62,7 +65,7 @@ export class AccountExtensions {
     changed(this.state());
   }
 
-  /** The last window has closed. What is stored stays. */
+  /** Called when the last window has closed. Stored data stays. */
   rest(): void {
     this.alarms.end();
     this.#actions.clear();
@@ -78,7 +81,7 @@ export class AccountExtensions {
   #lay(bundle: Bundle): void {
     const { entry, manifest } = bundle;
     const ends = new DisposableStack();
-    // Its own pages also stand in tabs, as its settings do.
+    // The extension's own pages also stand in tabs, as its settings do.
     const pages = [
       `^${extensionOrigin(entry.id)}/`,
       anySource(manifest.web_accessible_resources.flatMap(({ matches }) => matches)),
@@ -111,7 +114,7 @@ export class AccountExtensions {
     ends.defer(remove);
   }
 
-  /** The content scripts behind these numbers, file by file. */
+  /** The texts of the content scripts with these numbers, file by file. */
   textsOf(id: string, indices: unknown): string[] {
     const texts = this.#laid.get(id)?.texts;
     return texts && Array.isArray(indices) ? indices.flatMap((index) => texts[index] ?? []) : [];
@@ -128,7 +131,7 @@ export class AccountExtensions {
     return areas[area];
   }
 
-  /** To all of its content scripts, and to its background page when that runs. */
+  /** Tells all content scripts of the extension, and its background page when that runs. */
   emit(bundleId: string, event: string, payload: unknown): void {
     if (!this.isEnabled(bundleId)) return;
     for (const page of this.session.contents())

@@ -15,7 +15,7 @@ export class Alarms {
     this.#fire = fire;
   }
 
-  /** Takes the place of one with the same name. One that repeats does so once a minute at most. */
+  /** Sets an alarm, which replaces one with the same name. One that repeats goes off once a minute at most. */
   create(bundleId: string, name: string, { delay, period }: { delay?: unknown; period?: unknown }): void {
     const repeats = period === undefined || period === null ? null : Math.max(1, Number(period) || 1);
     const minutes = Math.max(0, Number(delay ?? 0) || 0) || repeats || 0;

@@ -16,7 +16,7 @@ function startBackground(main: ReturnType<typeof startMain>) {
   const { id } = registry.load(dir).entry;
   const background = new Background({ ...main.shell, env: { QUIB_EXT_STRICT: '1' } }, registry);
   const page = () => main.platform.contents.all().find(({ kind }) => kind === 'hidden');
-  /** Until the page has it, as the number by which it is to be answered. */
+  /** Resolves when the page has the message, with the number by which the page answers. */
   const send = async (message: string) => {
     const answer = background.deliver(id, message, {});
     answer.catch(() => {});

@@ -34,7 +34,7 @@ export class Background {
     return page.kind === 'hidden' && page.session.partition === EXT_PARTITION && id !== '' ? id : null;
   }
 
-  /** Nothing for one that is off, or has no background page. */
+  /** Starts the background page of the extension. Does nothing when the extension is off or has no such page. */
   async start(id: string): Promise<void> {
     const bundle = this.#registry.get(id);
     if (!bundle?.entry.enabled || !bundle.manifest.background) return;
@@ -46,7 +46,7 @@ export class Background {
     if (running) this.#end(id, running);
   }
 
-  /** Starts the page when it does not run, or no longer. */
+  /** Hands a message to the background page and answers its reply. Starts the page when it does not run. */
   async deliver(id: string, message: unknown, sender: unknown): Promise<unknown> {
     const bundle = this.#registry.get(id);
     if (!bundle?.entry.enabled || !bundle.manifest.background) throw new Error(`${id} has no background page`);
@@ -111,7 +111,7 @@ export class Background {
         return answerWith({ url, headers, from }, fileOf(bundle, url));
       }),
     );
-    // Blank at first: with an address at once, the engine could have its document before it is known whose page it is.
+    // The page is blank at first: with an address, the engine could load the document before we know whose page it is.
     const page = await platform.contents.createHidden({ session });
     running.ends.push(() => page.close());
     if (bundle.entry.origin === 'dev')

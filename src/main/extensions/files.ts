@@ -66,8 +66,8 @@ export function iconOf(bundle: Bundle, path: string): string | null {
 }
 
 /**
- * Its own pages get everything, those that the user has opened and those that stand in others. Others get what the manifest names for
- * them, also when they lead a tab or a frame there.
+ * Serves the extension's files. Its own pages get all of them, in tabs as well as in frames. Other pages get what the manifest names for
+ * them, also when they lead a tab or a frame to a file.
  */
 export function serveFiles(session: Session, bundle: Bundle, options?: { pages: RegExp }): Unlisten {
   const origin = `${extensionOrigin(bundle.entry.id)}/`;
@@ -75,7 +75,7 @@ export function serveFiles(session: Session, bundle: Bundle, options?: { pages: 
     origin,
     ({ url, headers, contents, mainFrame, frameUrl }) => {
       const from = frameUrl || (contents?.url ?? '');
-      // A tab that began with such a page may have gone to any other since.
+      // A tab that began with a page of the extension may have gone on to any other page.
       const isOwn = [mainFrame && contents?.wanted, fromEngineAddress(headers.Referer ?? '')].some(
         (page) => page && page.startsWith(origin),
       );

@@ -1,4 +1,7 @@
-/** What another account has allowed. What an extension may reach is part of it: when that changes, it is asked again. */
+/**
+ * The extensions that another account than the first has allowed. Each answer holds for what the extension may reach: when that changes,
+ * the user is asked again.
+ */
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { readJson, writeJsonAtomic } from '../base/files.ts';

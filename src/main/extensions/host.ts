@@ -41,7 +41,7 @@ export class ExtensionHost {
     }
   }
 
-  /** Who calls is known from the engine: a content script by its world, a background page by its address. */
+  /** Listens to the extensions' code. The engine tells who calls: a content script by its world, a background page by its address. */
   start(): DisposableStack {
     const ends = new DisposableStack();
     const { channels } = this.#shell.platform;
@@ -86,7 +86,7 @@ export class ExtensionHost {
     throw new Error(account.grants ? 'Extension is unavailable in this named profile' : 'Extension is not switched on');
   }
 
-  /** Null for private windows, which have none. */
+  /** Null for private windows, which have no extensions. */
   accountOf(context: ShellWindowContext): Account | null {
     if (context.isPrivate) return null;
     const { shell, identity } = context;
@@ -118,7 +118,7 @@ export class ExtensionHost {
     return account;
   }
 
-  /** Null for one that is not on in this window. */
+  /** Null for an extension that is not on in this window. */
   bundleFor(context: ShellWindowContext, id: unknown): Bundle | null {
     const isOn = typeof id === 'string' && this.accountOf(context)?.extensions.isEnabled(id);
     return isOn ? this.registry.get(id) : null;
@@ -128,12 +128,12 @@ export class ExtensionHost {
     return this.accountOf(context)?.extensions.state() ?? { installed: [], states: {}, manifests: {} };
   }
 
-  /** Their pages can wait until the user sees theirs. */
+  /** Starts all background pages. They can wait until the user sees the first page. */
   startBackgrounds(): void {
     for (const { entry } of this.registry.all()) void this.#background.start(entry.id).catch(() => {}); // the failure was logged
   }
 
-  /** False when it is not there, or off for everybody. */
+  /** False when the extension is not there, or off for everybody. */
   setEnabled(context: ShellWindowContext, id: string, enabled: boolean): boolean {
     const account = this.accountOf(context);
     if (!account) return false;
@@ -159,7 +159,7 @@ export class ExtensionHost {
     this.#refreshAll();
   }
 
-  /** What the makers' site has withdrawn is switched off, until the user wants it all the same. */
+  /** Switches off extensions that the makers' site has withdrawn. The user can switch them on again. */
   async checkDenyList(): Promise<void> {
     if (this.registry.all().length === 0) return;
     const reply = await http(this.#shell.settings.extensionSite + DENY_LIST_PATH).catch(() => null);

@@ -65,7 +65,7 @@ export const extensions: Capability = {
   refusesWindow({ send }, opener, { url, disposition }) {
     if (!isExtensionPopup(opener) || disposition === 'background-tab' || !/^(https?|quib-ext):/i.test(url))
       return false;
-    send('vantle:new-tab', { url, background: false }); // its own window would be as small, and go with it
+    send('vantle:new-tab', { url, background: false }); // a window of its own would be as small as the popup, and close with it
     return true;
   },
   windowClosed: (context) => popupsOf.of(context).current?.(),

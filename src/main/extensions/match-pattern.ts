@@ -1,6 +1,6 @@
 /** The patterns by which a manifest names pages: "https://*.example.org/mail/*". They reach http and https pages only. */
 
-/** The engine knows files of this machine and the pages of extensions by such names, which no site can have. */
+/** The engine knows files of this machine and the pages of extensions by names that end so, and no site can have such a name. */
 const OURS = '[^/?#]*\\.invalid(?:[:/?#]|$)';
 
 /** Source of the regular expression for whole addresses; null for what is no pattern, or can match no page. */
@@ -16,7 +16,7 @@ export function matchSource(pattern: string): string | null {
   return `^${scheme === '*' ? 'https?' : scheme}://(?!${OURS})(?:[^/?#@]*@)?${host}(?::\\d+)?${rest}(?:[?#].*)?$`;
 }
 
-/** One expression for all of them. Without a pattern that can match, it matches nothing. */
+/** One expression for all patterns. When none of them can match, it matches nothing. */
 export function anySource(patterns: readonly string[]): string {
   const sources = patterns.map(matchSource).filter((source) => source !== null);
   return sources.length > 0 ? sources.join('|') : '(?!)';

@@ -6,7 +6,7 @@ import { STORAGE_FILE } from './registry.ts';
 type Items = Map<string, unknown>;
 export type StorageChanges = Record<string, { oldValue?: unknown; newValue?: unknown }>;
 
-/** Lives here: some keep many megabytes, and ask for a word of them with every page. */
+/** What is stored is kept in this process: some extensions store many megabytes, and ask for a word of them with every page. */
 export class StorageArea {
   readonly #read: () => Items;
   readonly #changed: () => void;
@@ -60,7 +60,7 @@ export class StorageArea {
   }
 }
 
-/** `end` writes what is still waiting. */
+/** The area that lies in a file. `end` writes what still waits. */
 export function localArea(root: string, bundleId: string): { area: StorageArea; end(): void } {
   const file = join(root, bundleId, STORAGE_FILE);
   const read = () =>

@@ -83,5 +83,5 @@ export class Tabs {
   });
 }
 
-/** Behind an extension's button. It is no tab. */
+/** Whether the page is the popup behind an extension's button, which is no tab. */
 export const isExtensionPopup = ({ wanted }: Contents): boolean => wanted.startsWith('quib-ext:');

@@ -8,7 +8,7 @@ type Taker = { acks: boolean; waiting: Map<string, (result: FeedbackResult) => v
 const ACKNOWLEDGE_MS = 30_000;
 const takers = new WeakMap<Contents, Taker>();
 
-/** Holds for the page's document. */
+/** Notes that the page takes reports, for as long as its document lives. */
 export function registerTaker(page: Contents, acks: boolean): void {
   const known = takers.get(page);
   if (known) return void (known.acks = acks);

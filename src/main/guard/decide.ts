@@ -10,12 +10,12 @@ export type Verdict =
       block: true;
       reason: 'site-blocked' | 'no-gesture' | 'popunder';
       notify: boolean;
-      /** The link that was clicked, while the page opened something else. */
+      /** The link that was clicked, when the page opened something else instead. */
       restore?: { url: string; newTab: boolean };
     };
 
 const GESTURE_MS = 5000;
-/** In the frame around the page, such as Enter in the address field. */
+/** For a gesture in the frame around the page, such as Enter in the address field. */
 const FRAME_GESTURE_MS = 2000;
 
 export const isWithin = (gesture: { at: number } | null | undefined, now: number, limit = GESTURE_MS): boolean =>

@@ -13,19 +13,22 @@ type Track = {
   gesture: Gesture | null;
   /** Whether the gesture has opened a window: each opens one. */
   isUsed: boolean;
-  /** When the page set out for an address that has not answered yet. A slow server does not make a click a stranger. */
+  /**
+   * When the page set out for an address that has not answered yet. The click is judged by this time, so that a slow server does not make
+   * it look too old.
+   */
   leftAt: number | null;
-  /** Of the page that opened this one, until it has loaded. */
+  /** The last gesture in the page that opened this one, until this one has loaded. */
   opener: Gesture | null;
   opened: { url: string; at: number }[];
 };
 
 const COUNT_MS = 15_000;
 const REMEMBERED_MS = 10_000;
-/** Where the page itself follows its link, nobody else has to. */
+/** So long the page may follow the clicked link itself. After that we open the link. */
 const RESTORE_MS = 400;
 const ONCE_MS = 30_000;
-/** Longer than anybody looks at a notice. */
+/** How long a refused download waits for the user's word: longer than anybody looks at a notice. */
 const HELD_MS = 5 * 60_000;
 const LONGEST_SITE = 26;
 const NO_ACTION = new Set(['Escape', 'Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'Tab']);
@@ -173,7 +176,7 @@ function gestureGuard(shell: Shell) {
     const until = allowedOnce.get(url) ?? 0;
     allowedOnce.delete(url);
     const context = page?.window && shell.contextOf(page.window as Window);
-    // A tab that was opened for the file alone has no page that could have wished for it.
+    // A tab that was opened for the file alone shows no page that could have started the download by itself.
     if (until >= Date.now() || !context || !page.url) return;
     const track = tracks.get(page);
     const verdict = decideDownload({
@@ -185,7 +188,8 @@ function gestureGuard(shell: Shell) {
     });
     if (!verdict.block) return;
     log(context, `download blocked (${verdict.reason}) host=${hostLabel(url)} from=${hostLabel(page.url)}`);
-    // What a page has made itself is often gone a moment later. It waits for the user's word, everything else can be fetched anew.
+    // A file that the page has made itself is often gone a moment later, so it is held until the user decides. Every other file can be
+    // fetched anew.
     const isMade = /^(blob|data):/i.test(url);
     if (!isMade || !verdict.notify) item.cancel();
     if (!verdict.notify) return;

@@ -62,6 +62,6 @@ function write({ shell, identity }: ShellWindowContext, name: string, text: stri
   const file = join(identity.root!, FOLDER, name);
   if (text === null) files.delete(name);
   else files.set(name, text);
-  writeFileAtomic(file, text ?? '', { secret: true }); // also before it goes: on a full disk the old text would come back
+  writeFileAtomic(file, text ?? '', { secret: true }); // written before a deletion too: on a full disk the old text would come back
   if (text === null) rmSync(file, { force: true });
 }

@@ -8,13 +8,16 @@ import type { HubContext, HubHandlers } from './connection.ts';
 import { LONGEST_MESSAGE } from './peer-host.ts';
 import { errorMessage } from './protocol.ts';
 
-/** What is told of a thing that a call has made, by its id: who is not here cannot follow it, and so hears it unasked. */
+/**
+ * Events about something that a call has started, such as a program, by the call's name. Another device learns its id too late to follow
+ * it, so it is told of these events without asking.
+ */
 const NEWS: Readonly<Record<string, readonly string[]>> = {
   'process.spawn': ['process.stdout', 'process.stderr', 'process.error', 'process.exit'],
   'net.connect': ['net.connect', 'net.data', 'net.error', 'net.close'],
   'net.listen': ['net.connection'],
 };
-/** Texts that go on from one piece of news to the next, and may be told in smaller ones. */
+/** Fields whose text goes on from one event to the next, so that it may be told in smaller pieces. */
 const STREAMED = ['chunk', 'data'] as const;
 /** In JSON a character can take six bytes. */
 const PIECE_CHARACTERS = 40_000;
@@ -41,7 +44,7 @@ export function buildClientHandlers(shell: Shell, clientOrigin: string): HubHand
       try {
         const result = await shell.calls.call(caller, channel, payload);
         const { id } = (result ?? {}) as { id?: unknown };
-        // After the answer, without which nobody there knows the id.
+        // The events go out after the answer, since the other device does not know the id before.
         if (NEWS[channel] && typeof id === 'string') setImmediate(() => tellOf(channel, id, caller, context));
         return result;
       } catch (error) {
@@ -61,7 +64,7 @@ export function buildClientHandlers(shell: Shell, clientOrigin: string): HubHand
       const event = `${topic}:${id}`;
       try {
         shell.calls.follow(caller, event, async (news) => {
-          // All at once: the next news may come while these are on their way.
+          // All pieces are sent at once, since the next event may come while these are on their way.
           await Promise.all(piecesOf(news).map((piece) => context.emit(event, piece)));
           const { socketId } = (news ?? {}) as { socketId?: unknown };
           if (typeof socketId === 'string') tellOf('net.connect', socketId, caller, context);

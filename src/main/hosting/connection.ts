@@ -3,7 +3,7 @@ import { errorMessage, type HubInboundFrame, type HubOutboundFrame } from './pro
 export type HubContext = {
   /** The other device, as the service names it. */
   connId: string;
-  /** Resolves when more may be said. */
+  /** Sends an event. Resolves when the channel takes more. */
   emit(event: string, data?: unknown): Promise<void>;
   /** Aborted when the connection has ended. */
   gone: AbortSignal;
@@ -18,7 +18,7 @@ export type HubHandlers = {
   ): Promise<{ snapshot: unknown; unsubscribe(): void }>;
 };
 
-/** Throws when the frame is too large to be sent, and resolves when more may be said. */
+/** Throws when the frame is too large to be sent. Resolves when the channel takes more. */
 export type SendFrame = (frame: HubOutboundFrame) => Promise<void>;
 
 /** One other device that works here, from the opening of its channel to its end. */
@@ -82,7 +82,7 @@ export class HostHubConnection {
     return this.#ending.signal.aborted;
   }
 
-  /** Whoever asked is told when the answer does not fit into a message, and does not wait for ever. */
+  /** Sends an answer. When it does not fit into a message, the caller gets an error instead of waiting for ever. */
   #answer(id: string, result: unknown): void {
     if (!this.#isClosed) this.#send({ t: 'res', id, ok: true, result }).catch((error) => this.#refuse(id, error));
   }
@@ -96,6 +96,6 @@ function quietly(end: (() => void) | undefined): void {
   try {
     end?.();
   } catch {
-    /* it has ended all the same */
+    /* the connection has ended all the same */
   }
 }

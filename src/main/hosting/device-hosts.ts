@@ -9,10 +9,10 @@ import { loadProxyPrefs, proxyDeviceLabel, saveProxyPrefs } from './proxy-prefs.
 export type DeviceHostsDeps = {
   settings: Settings;
   deviceId: () => string;
-  /** Of the account's sign-in there; empty for who is not signed in. */
+  /** The token of the account's sign-in at this site; empty when nobody is signed in there. */
   tokenFor(origin: string): Promise<string>;
   handlersFor(site: string): HubHandlers;
-  /** Once it can be reached, it also should be when its windows are closed. */
+  /** Called when other devices can reach this one. From then on they should also reach it when all windows are closed. */
   registered(): void;
   start?: (options: ProxyHostOptions) => Promise<ProxyHostHandle>;
 };
@@ -21,14 +21,14 @@ const AGAIN_MS = 30_000;
 
 export class DeviceHosts {
   readonly #deps: DeviceHostsDeps;
-  /** By the origin where it is registered; null while it is being done. */
+  /** The registrations by their sites; null while one is under way. */
   readonly #hosts = new Map<string, ProxyHostHandle | null>();
   readonly #noted = new Set<string>();
   readonly #watchers = new Set<() => void>();
   #msk: Uint8Array | null = null;
-  /** As the file has it: it is asked with every call of an app. */
+  /** Whether the user lets other devices in. A copy of what the file says, since every call of an app asks for it. */
   #isAllowed = false;
-  /** Aborted to end all connections of now; the next ones get a new controller. */
+  /** Aborted to end all present connections. Later ones get a new controller. */
   #round = new AbortController();
   #timer: NodeJS.Timeout | null = null;
 
@@ -40,7 +40,7 @@ export class DeviceHosts {
     return this.#msk;
   }
 
-  /** Null: this device has none any more. */
+  /** Takes the account's key. Null when this device no longer has one. */
   useKey(msk: Uint8Array | null): void {
     this.#stopAll();
     this.#msk = msk;
@@ -55,7 +55,7 @@ export class DeviceHosts {
     else if (this.#msk && !this.#hosts.has(this.#generic)) this.#startGeneric();
   }
 
-  /** Where it is registered it keeps its old name until the next start. */
+  /** Keeps a new name for this device. Where the device is registered already, it keeps the old name until the next start. */
   setDeviceLabel(deviceLabel: string): void {
     saveProxyPrefs({ ...loadProxyPrefs(), deviceLabel });
   }
@@ -65,13 +65,13 @@ export class DeviceHosts {
     return [...new Set([...this.#hosts.values()].flatMap((host) => host?.origins ?? []))];
   }
 
-  /** Who is connected has changed. */
+  /** The listener is called when a device has connected or gone. */
   onChange(listener: () => void): () => void {
     this.#watchers.add(listener);
     return () => void this.#watchers.delete(listener);
   }
 
-  /** At an app's own site, for that app alone. Cheap when it is done already. */
+  /** Registers this device at an app's own site, for that app alone. Does nothing when it is registered there. */
   async ensure(origin: string): Promise<void> {
     if (!this.#msk || !this.#isAllowed || this.#hosts.has(origin) || !isTrustedOrigin(origin, this.#deps.settings))
       return;
@@ -150,7 +150,7 @@ export class DeviceHosts {
     for (const watcher of [...this.#watchers]) watcher();
   }
 
-  /** Each once: it is looked at with every call of an app. */
+  /** Logs each message once, since every call of an app can cause it. */
   #note(origin: string, message: string): void {
     const text = `${message} (origin=${origin})`;
     if (this.#noted.has(text)) return;

@@ -29,7 +29,7 @@ const hosts = perShell(
 
 const coding = perIdentity(() => ({ isStarted: false }));
 
-/** The user's sign-in at the service is for nobody else. */
+/** The user's sign-in at the service goes to the service alone. Other sites get an empty token. */
 const tokenFor = async (shell: Shell, origin: string): Promise<string> =>
   isServiceOrigin(origin, shell.settings) ? ownSignIns.of(shell, shell.identities.default).token() : '';
 
@@ -61,7 +61,7 @@ export const hosting: Capability = {
   },
 };
 
-/** An app's page has asked for something here, so its site's other pages may want to as well. */
+/** An app's page has asked for something here. So the same site's pages on other devices may want to as well, and must find this device. */
 export const hostFor = (shell: Shell, origin: string): void => void hosts.of(shell).ensure(origin);
 
 /** Follows whoever is signed in, until the browser ends. `device` names this one at the coding site. */
@@ -96,7 +96,7 @@ export function startCodingRunHost(shell: Shell, device: string): void {
   void follow();
 }
 
-/** For as long as this device has the account's key. */
+/** Lets other devices in for as long as this device has the account's key. */
 export function hostWithKey({ shell, identity, msk, ends }: Held): void {
   if (identity.kind !== 'default') return;
   hosts.of(shell).useKey(msk);

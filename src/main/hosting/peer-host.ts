@@ -18,19 +18,19 @@ export type PeerSignal =
 export type HostPeerOptions = {
   handlers: HubHandlers;
   msk: Uint8Array;
-  /** Whose rights the other end gets, so it must prove that it comes from there. */
+  /** The site whose rights the other device gets. The other device must prove that its page comes from there. */
   site: string;
   iceServers: IceServer[];
   connId?: string;
   send(signal: PeerSignal): void;
-  /** The channel is open, or has ended. */
+  /** Called when the channel has opened or ended. */
   connected?(isConnected: boolean): void;
 };
 export type HostPeer = { deliver(signal: ClientSignal): void; close(): void };
 
-/** What the engines take as one message. */
+/** The longest message that the engines take. */
 export const LONGEST_MESSAGE = 262_144;
-/** With more on its way, whoever has much to say waits. */
+/** With more bytes on their way than this, whoever has more to say waits. */
 const MOST_WAITING = 1_000_000;
 
 export function createHostPeer(options: HostPeerOptions): HostPeer {
@@ -39,7 +39,7 @@ export function createHostPeer(options: HostPeerOptions): HostPeer {
   let line: RTCPeerConnection | null = null;
   let connection: HostHubConnection | null = null;
   let isClosed = false;
-  // One after the other: a candidate that comes with its offer is of no use before that is applied.
+  // Signals are handled one after the other: a candidate that arrives with its offer is of no use before the offer is applied.
   let last = Promise.resolve();
 
   return {
@@ -128,7 +128,7 @@ export function createHostPeer(options: HostPeerOptions): HostPeer {
   }
 }
 
-/** Without a network only other programs on this machine can come. */
+/** Without a network only programs on this machine can connect, so this machine's own address has to do. */
 export function ownAddresses(): { iceInterfaceAddresses?: { udp4: string } } {
   const isAlone = Object.values(networkInterfaces()).every((all) => all?.every(({ internal }) => internal));
   return isAlone ? { iceInterfaceAddresses: { udp4: '127.0.0.1' } } : {};

@@ -8,12 +8,12 @@ import { createHmac, hkdfSync, timingSafeEqual } from 'node:crypto';
 export type Role = 'client' | 'host';
 export type End = {
   role: Role;
-  /** Of the client's page, also in what the host says. */
+  /** The site of the client's page. The host's tag names that site too. */
   site: string;
   fingerprint: string;
 };
 
-// Words that go into the tags. All devices have the same, so none of them can be changed.
+// Texts that go into the tags. All devices use the same ones, so none may ever change.
 const TAG_KEY = 'quib device fingerprint v2';
 const ROLES: Record<Role, string> = { client: 'quib-offer', host: 'quib-answer' };
 const BETWEEN = '|';
@@ -21,8 +21,8 @@ const BETWEEN = '|';
 const LINE = /^a=fingerprint:\s*(\S+)\s+([0-9a-f]{2}(?::[0-9a-f]{2})*)\s*$/gim;
 
 /**
- * Null where there is none, and where several differ: only one of them is proved by its tag, and the connection could go by another one
- * that somebody in between has added.
+ * The fingerprint of a session description. Null when it has none, and when it has several that differ: the tag proves only one of them,
+ * and somebody in between could have added another and answer for that one.
  */
 export function parseFingerprint(sdp: string | undefined): string | null {
   const all = [...(sdp ?? '').matchAll(LINE)].map(

@@ -9,7 +9,7 @@ export type SignalingSocket = {
 };
 export type HubOptions = {
   socket: SignalingSocket;
-  /** Whose page counts as asking, where the service says that it is one of this origin. */
+  /** The site whose rights a client gets, when the service says that its page is of this origin. */
   siteOf(clientOrigin: string): string;
   /** What a page of this site on another device may do here. */
   handlersFor(site: string): HubHandlers;
@@ -57,7 +57,7 @@ export class HostSignalingHub {
     for (const from of [...this.#peers.keys()]) this.#drop(from);
   }
 
-  /** Every offer begins anew. */
+  /** Makes a new connection for every offer, which replaces an earlier one of the same device. */
   #ensurePeer(from: string, clientOrigin: string): Peer {
     const isReplaced = this.#drop(from);
     const { siteOf, handlersFor, msk, iceServers, changed } = this.#options;

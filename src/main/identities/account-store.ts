@@ -15,7 +15,10 @@ export type AccountEntry = {
   addedAt: number;
   lastUsedAt: number;
   signedOut?: true;
-  /** Its data was deleted. What this run still remembers of it is for nobody, so the place is free from the next start on. */
+  /**
+   * The account's data was deleted. This run may still remember some of it, so another account can take the place only from the next start
+   * on.
+   */
   vacant?: true;
 };
 
@@ -62,14 +65,14 @@ export class AccountStore extends Emitter<{ changed: [] }> {
     return this.retained().find((entry) => entry.localId === localId) ?? null;
   }
 
-  /** How a window says whose it is. Null for the first account; one that is being added has no name yet. */
+  /** The name and id by which a window shows its account. Null for the first account; one that is being added has no name yet. */
   nameTag(localId: string): { id: string; name: string } | null {
     return localId === DEFAULT_LOCAL_ID ? null : { id: localId, name: this.byLocalId(localId)?.name ?? '' };
   }
 
   /**
-   * Records who is signed in, as often as that is asked: it counts as use only when they were not. Whoever signs in first in
-   * the default session keeps the data that is already there.
+   * Records who is signed in. May be called often: it counts as a use of the account only when they were signed out before. Whoever signs
+   * in first in the default session keeps the data that is already there.
    */
   bind(userId: string, name: unknown, preferDefaultLocalId = false): AccountEntry {
     if (!isUserId(userId)) throw new Error('Invalid user id.');
@@ -121,7 +124,7 @@ export class AccountStore extends Emitter<{ changed: [] }> {
     this.write(entries);
   }
 
-  /** The account whose window came to the front. Written only when another one was in front before. */
+  /** Notes that a window of this account came to the front. Written only when another account was in front before. */
   use(localId: string): void {
     const entries = this.retained();
     const entry = entries.find((other) => other.localId === localId);
@@ -143,7 +146,7 @@ export class AccountStore extends Emitter<{ changed: [] }> {
     return this.list().find((entry) => entry.userId !== userId) ?? null;
   }
 
-  /** Only after the account's files are gone: the entry alone knows where they were. */
+  /** Removes an account's entry. Only after its files are gone, since the entry alone tells where they were. */
   forget(userId: string): boolean {
     const entries = this.retained();
     const left = entries.filter((entry) => entry.userId !== userId);
@@ -152,7 +155,7 @@ export class AccountStore extends Emitter<{ changed: [] }> {
     return true;
   }
 
-  /** The same for an account whose place will be somebody else's. */
+  /** Like `forget`, for an account whose place somebody else will get. */
   vacate(userId: string): boolean {
     const entries = this.retained();
     const index = entries.findIndex((entry) => entry.userId === userId);

@@ -7,7 +7,7 @@ export type Identity = {
   readonly kind: 'default' | 'profile' | 'private';
   /** "default", an account's local id, or a private session's id. No two are the same. */
   readonly id: string;
-  /** The account whose choices it goes by: itself, or the one that a private session was opened from. */
+  /** The account whose settings the identity uses: itself, or for a private session the account that it was opened from. */
   readonly accountId: string;
   readonly session: Session;
   /** The folder of its files. A private session has none. */
@@ -16,7 +16,7 @@ export type Identity = {
   readonly mark: WindowIdentity;
   /** Whatever must end with the identity. */
   readonly ends: DisposableStack;
-  /** Aborted when it has closed. Should it open again, that is another object. */
+  /** Aborted when the identity has closed. One that opens again is a new object. */
   readonly closed: AbortSignal;
 };
 
@@ -25,8 +25,8 @@ type Open = { identity: Identity; closing: AbortController; holds: number };
 type Hears = { opened(identity: Identity): void; closed(identity: Identity): void };
 
 /**
- * Those that are open: somebody holds them, a window or work that needs none. The first account is open from the start to the end of
- * the program.
+ * The identities that are open, each for as long as somebody holds it: a window, or work that needs none. The first account is open from
+ * the start to the end of the program.
  */
 export class Identities {
   readonly #sessions: Sessions;
@@ -40,7 +40,7 @@ export class Identities {
     this.#hears = hears;
   }
 
-  /** Opens with the first look, which the start takes when everything is ready for it. */
+  /** The first account. It opens when this is read first, which the start does once everything is ready for it. */
   get default(): Identity {
     return (this.#open.get(DEFAULT_LOCAL_ID) ?? this.#add(DEFAULT_LOCAL_ID)).identity;
   }
@@ -68,7 +68,7 @@ export class Identities {
     return this.#hold(this.#open.get(sessionId) ?? this.#add(accountId, sessionId));
   }
 
-  /** Its data is about to go. Whoever still holds it learns of that by `closed`. */
+  /** Closes an identity whose data is about to go. Whoever still holds it learns of that by `closed`. */
   close(id: string): void {
     const open = this.#open.get(id);
     if (open) this.#close(open);

@@ -13,7 +13,7 @@ const ENCRYPTED = /^\s*(Salted__|age-encryption\.org\/|-----BEGIN PGP MESSAGE---
 
 export const isEncrypted = (text: string): boolean => ENCRYPTED.test(text);
 
-/** The name counts only by its ending. */
+/** Reads bookmarks of any known format. Of the file's name only the ending counts. */
 export function parseBookmarkImport(source: string, name = ''): BookmarkImportResult {
   if (isEncrypted(source)) return { ok: false, reason: 'encrypted' };
   const start = source.slice(0, 1000).trimStart();
@@ -40,7 +40,7 @@ export class FolderList {
   readonly unfiled = importFolder(UNFILED_BOOKMARK_FOLDER_ID, 'Unfiled');
   readonly all: ImportFolder[] = [this.unfiled];
   count = 0;
-  /** Made by the user, so their names say something. */
+  /** Folders that the user has made, so that their names say something. */
   readonly #own = new Set<ImportFolder>();
 
   get full(): boolean {
@@ -59,7 +59,7 @@ export class FolderList {
     return folder;
   }
 
-  /** `below`: the folders between the listed one and the bookmark. */
+  /** Adds a bookmark. `below`: the folders between the listed one and the bookmark. */
   put(folder: ImportFolder | null, below: string[], url: string, title: string): void {
     const bookmark: ImportedBookmark = { url, title, sourceOrder: this.count++ };
     const names = below.map((name) => sanitizeImportedLabel(name, 100)).filter(Boolean);

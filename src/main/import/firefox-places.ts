@@ -44,7 +44,7 @@ export function readFirefoxPlacesImport(path: string, now: number = Date.now()):
   }));
 }
 
-/** Their ids by name. Each has a fixed guid; very old profiles name them in a table instead. */
+/** The ids of the top folders by their names. Each has a fixed guid; very old profiles name them in a table instead. */
 function readRoots(database: DatabaseSync): Map<unknown, number> | null {
   const named = hasColumns(database, 'moz_bookmarks_roots', 'root_name', 'folder_id');
   if (!named && !hasColumns(database, 'moz_bookmarks', 'guid')) return null;
@@ -69,7 +69,9 @@ function readBookmarks(
     ({ parent }) => parent,
   );
   const folders: TreeFolder[] = [];
-  /** The listed folder that takes the bookmarks of each one: itself, or for what lies too deep the nearest above. */
+  /**
+   * For each folder of the database the listed folder that takes its bookmarks: the same one, or the nearest above when it lies too deep.
+   */
   const homes = new Map<number, { folder: TreeFolder; rank: number }>();
   const visit = (id: number, title: string, parent: TreeFolder | null, order: number, depth: number) => {
     let folder = parent;

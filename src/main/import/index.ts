@@ -16,7 +16,7 @@ import { discoverBrowserDataSources } from './sources.ts';
 const sources = perWindow(() => new Map<string, string>());
 
 const onboardingFile = ({ userData }: Shell) => join(userData, 'browser-data-onboarding.json');
-/** More than the longest of files that are let in takes. */
+/** Longer than it takes to read the largest file that is let in. */
 const READ_MS = 60_000;
 const FILTERS = [
   { name: 'Bookmark files', extensions: ['html', 'htm', 'json', 'plist'] },

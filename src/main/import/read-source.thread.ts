@@ -18,7 +18,7 @@ type Kind = {
   most: number;
   tooLarge: string;
   title: string;
-  /** What is wrong, by reason; `other` for the rest. */
+  /** The sentence for each reason why a file cannot be read; `other` for the remaining reasons. */
   wrong: Partial<Record<ImportFailure, string>> & { other: string };
 };
 
@@ -89,7 +89,7 @@ export async function run({ path, engines }: Wanted): Promise<ReadSource> {
   }
 }
 
-/** For a file that cannot even be opened, or that took too long. */
+/** The answer for a file that cannot even be opened, or that took too long. */
 export const unreadable: ReadSource = {
   reply: { ok: false, reason: 'read-failed' },
   problem: { title: BOOKMARKS.title, meta: UNREADABLE },

@@ -19,7 +19,7 @@ export function imported(context: ShellWindowContext, notice: Notice): Answer {
   return itemsImported(context, notice);
 }
 
-/** How each kind is counted, what there is none of, and what is undone. */
+/** For each kind: its name for one and for many, what the sentence calls it when there is none, and what its undoing is called. */
 const WORDS = {
   history: ['history entry', 'history entries', 'history', 'History import'],
   'tab-groups': ['saved tab', 'saved tabs', 'saved tabs', 'Saved-tab import'],
@@ -95,7 +95,10 @@ function settingsImported(context: ShellWindowContext, notice: Notice): Answer {
   return { ok: true, changed };
 }
 
-/** Asked for at once: the page named them when they were new, and the dock may know them by other names. */
+/**
+ * Takes imported tabs back. Their names in the dock are looked up at once: the page named them when they were new, and the dock may have
+ * given them other ids.
+ */
 function takingTabsBack(context: ShellWindowContext, tabs: unknown, groups: unknown): (() => void) | null {
   const dock = dockScopeFor(context);
   const named = (id: string) => dock.nameOf(context.shellContentsId, id);

@@ -6,7 +6,10 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout } from 'node:timers/promises';
 
-/** What a browser has written lately may stand in one of these alone. The copy of a half-written file is set right with them. */
+/**
+ * Files beside the database that may alone hold what the browser has written lately. With them SQLite also repairs the copy of a
+ * half-written file.
+ */
 const COMPANIONS = ['-wal', '-journal'];
 const TRIES = 5;
 const PAUSE_MS = 100;
@@ -27,7 +30,7 @@ export async function readSnapshot<Result>(
   }
 }
 
-/** Again when the browser wrote meanwhile, since the parts would not fit together. */
+/** Copies the database with its companions. Begins again when the browser wrote meanwhile, since the parts would not fit together. */
 async function copyAtRest(path: string, copy: string, most: number): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     const before = await looksOf(path, most);

@@ -20,7 +20,10 @@ export class Looks {
     }
   }
 
-  /** Until what it returns is called. `listen` gets the page once it is open to us, and returns what stops it. */
+  /**
+   * Keeps the page open for inspection until the returned function is called. `listen` runs once it is open, and returns what stops the
+   * listening.
+   */
   watch(page: Contents, listen: (inspection: Inspection) => Unlisten): Unlisten {
     const look = this.#of(page);
     clearTimeout(look.timer);

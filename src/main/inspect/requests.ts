@@ -70,7 +70,7 @@ export const REQUESTS: ReadonlyMap<string, (asked: Asked, given: Given) => unkno
   }),
 );
 
-/** The element that shows a page cannot pass its cache by, so the cache is off until the page has come. */
+/** Loads the page anew. The engine's frame for visited pages cannot reload past the cache, so the cache is off until the page has come. */
 async function reload({ page, look }: Asked, { ignoreCache }: Given): Promise<void> {
   if (ignoreCache !== true) return page.reload();
   await look((seen) => {

@@ -30,7 +30,7 @@ export type PrepareSpawn = (
 const LIST_MS = 60_000;
 const PING_MS = 10_000;
 const MOST_PAGES = 20;
-/** A program gets these of ours, and nothing that could hold a secret. */
+/** Variables of ours that a program gets. None of them could hold a secret. */
 const HARMLESS =
   /^(HOME|LANG|LC_\w+|LOGNAME|PATH|SHELL|TERM|TMPDIR|TZ|USER|XDG_\w+|DISPLAY|WAYLAND_DISPLAY|(https?|no|all)_proxy|NODE_EXTRA_CA_CERTS|SSL_CERT_(FILE|DIR)|APPDATA|LOCALAPPDATA|HOMEDRIVE|HOMEPATH|USERNAME|USERPROFILE|PROGRAMFILES|PROCESSOR_ARCHITECTURE|SYSTEMDRIVE|SYSTEMROOT|TEMP)$/i;
 
@@ -40,11 +40,11 @@ const toolPage = z.looseObject({
   ),
   nextCursor: z.string().nullish(),
 });
-/** Whatever a tool gives. */
+/** The answer of a tool, which may hold anything. */
 const callResult = z.looseObject({ content: z.unknown().optional(), isError: z.unknown().optional() });
 export type CallResult = z.infer<typeof callResult>;
 
-/** A server that never answers is given up after this, and at once when `signal` says so. */
+/** How long to wait for a server that never answers. `signal` ends the wait at once. */
 type Patience = { connectMs: number; signal: AbortSignal };
 type Ways = { prepareSpawn: PrepareSpawn; provider: FileOAuthProvider | null };
 
@@ -63,7 +63,7 @@ export class Connection {
     const connection = new Connection(client, transport);
     client.onclose = options.closed;
     client.onerror = (error) => {
-      // What was asked is lost with the stream, or could not be taken up again. Without this it would wait for ever.
+      // An answer is lost with its stream when the stream cannot be taken up again. Its caller would wait for ever, so the connection ends.
       if (error instanceof SseError || /^Maximum reconnection attempts/.test(error.message)) void client.close();
     };
     return connection;
@@ -79,8 +79,8 @@ export class Connection {
   }
 
   /**
-   * A program tells when it ends. A server elsewhere may have started anew meanwhile, or the sign-in expired: that is found out
-   * before a call, since a call is never sent twice.
+   * Whether the server still answers. A program tells when it ends. A server elsewhere may have started anew, or the sign-in may have
+   * expired, without a word. So this is asked before each call, since a call is never sent twice.
    */
   isAlive(): Promise<boolean> {
     if (this.#transport instanceof ProgramTransport) return Promise.resolve(true);
@@ -128,7 +128,7 @@ export class Connection {
     }
   }
 
-  /** Nobody begins anything on it any more; what still runs may end. */
+  /** No new call begins on this connection. It closes when the last running one has ended. */
   retire(): void {
     this.#isRetired = true;
     if (this.#calls === 0) void this.close();
@@ -139,7 +139,7 @@ export class Connection {
   }
 }
 
-/** Ends when `code`, with which the user's browser comes back, has become a token that `provider` keeps. */
+/** Resolves when the server has given a token for `code`, with which the user's browser comes back. `provider` keeps the token. */
 export async function signIn(
   config: McpServerConfig,
   { code, ...options }: Ways & Patience & { code: Promise<string> },
@@ -153,7 +153,7 @@ export async function signIn(
   }
 }
 
-/** Whether a failed call has an answer of the server all the same, or just took too long. */
+/** Whether the server is still there after a failed call: the error is its own answer, or the call just took too long. */
 export const isFromServer = (error: unknown): boolean =>
   error instanceof McpError && error.code !== ErrorCode.ConnectionClosed;
 
@@ -205,6 +205,6 @@ async function transportFor(config: McpServerConfig, { prepareSpawn, provider }:
     : new StreamableHTTPClientTransport(server, options);
 }
 
-/** Keys stand in the environment of the server, or in ours, and not among the headers. */
+/** Fills in each `${NAME}`, so that keys can stand in the server's environment, or in ours, and not among the headers. */
 export const fill = (value: string, env: Readonly<Record<string, string>>): string =>
   value.replace(/\$\{(\w+)\}/g, (_, name: string) => (Object.hasOwn(env, name) ? env[name] : process.env[name]) ?? '');

@@ -23,7 +23,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-/** Another one on the same folder is what a restart makes. */
+/** A second manager on the same folder behaves like one after a restart. */
 function start(options: Partial<McpManagerOptions> = {}): McpManager {
   const manager = new McpManager({
     prepareSpawn: async (command, args) => ({ command, args, env: {} }),

@@ -19,9 +19,9 @@ export type McpManagerOptions = {
   /** Shows an address in the user's browser. */
   openExternal(url: string): void;
   folder?: () => string;
-  /** Programs that are fetched first take their time to start. */
+  /** How long a server may take to start. Some programs are fetched first. */
   connectMs?: number;
-  /** A tool may work for long. */
+  /** How long a call may take. Some tools work for long. */
   callMs?: number;
   consentMs?: number;
 };
@@ -90,7 +90,7 @@ export class McpManager {
     return this.addServer(config);
   }
 
-  /** Looks whether the server answers. One that wants a sign-in gets it: the user's browser opens, and we wait for what comes of it. */
+  /** Looks whether the server answers. When it wants a sign-in, the user's browser opens, and the answer waits for the end of that. */
   auth(name: string): Promise<McpAuthAnswer> {
     const config = this.#registry().get(name);
     if (!config) return Promise.resolve({ ok: false, error: `Unknown MCP server: ${name}` });
@@ -108,7 +108,7 @@ export class McpManager {
     return (await this.#living(server)).listTools();
   }
 
-  /** Never rejects, and never sends a call twice. `signal` ends it when nobody waits for it any more. */
+  /** Calls a tool. Never rejects, and never sends a call twice. `signal` ends the call when nobody waits for it any more. */
   async call(
     server: string,
     tool: string,
@@ -168,9 +168,10 @@ export class McpManager {
       open: openExternal,
     });
     try {
-      // The server knows us by the address of last time, and compares it exactly.
+      // The server knows us by the way-back address of the last sign-in and compares it exactly. This one has another port, so we introduce
+      // ourselves anew.
       await provider.invalidateCredentials('all');
-      // Some browsers are back before the library has said that they had to leave.
+      // We listen before the sign-in begins: some browsers come back before the library has said that it needs one.
       const code = loopback.waitForCode(consentMs, provider.state());
       code.catch(() => {});
       await signIn(config, { prepareSpawn, provider, connectMs, signal, code });
@@ -183,7 +184,7 @@ export class McpManager {
     }
   }
 
-  /** A connection on which something can begin. */
+  /** A connection that was found alive, so that a call can begin on it. */
   async #living(name: string): Promise<Connection> {
     const connection = await this.#connect(name);
     if (await connection.isAlive()) return connection;
@@ -230,7 +231,7 @@ export class McpManager {
     connection.retire();
   }
 
-  /** Null for a program, which has its keys in its environment. */
+  /** What the library needs to sign in. Null for a program, which has its keys in its environment. */
   async #provider({ name, transport, url = '' }: McpServerConfig) {
     if (transport === 'stdio') return null;
     const { FileOAuthProvider } = await connections();

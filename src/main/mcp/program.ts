@@ -17,9 +17,12 @@ export type ProgramOptions = {
 };
 
 const LONGEST_LINE = 64 * 1024 * 1024;
-/** Servers that print something else now and then are common. This is one that does nothing else. */
+/**
+ * After so many lines that are no message the program is given up. Many servers print something else now and then; this one does nothing
+ * else.
+ */
 const MOST_RUBBISH = 10_000;
-/** How long it has to end by itself, and how long its last words may take. */
+/** How long the program has to end by itself, and how long its last output may take. */
 const PATIENCE_MS = 1000;
 
 export class ProgramTransport implements Transport {
@@ -29,14 +32,14 @@ export class ProgramTransport implements Transport {
   readonly #options: ProgramOptions;
   #child: Child | null = null;
   #isClosed = false;
-  /** What it said last on its error output, which is where programs say why they fail. */
+  /** What the program wrote last to its error output, where programs say why they fail. */
   #complaint = '';
 
   constructor(options: ProgramOptions) {
     this.#options = options;
   }
 
-  /** For whoever wonders why it is gone; "" when it said nothing. */
+  /** The program's last line on its error output, which mostly says why it has ended; "" without one. */
   get lastWords(): string {
     return this.#complaint.trim().split('\n').at(-1)?.trim().slice(0, 300) ?? '';
   }

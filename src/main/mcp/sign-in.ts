@@ -19,12 +19,15 @@ export type Loopback = {
   close(): void;
 };
 export type SignIn = {
-  /** Of the server, below the folder of all of them. */
+  /** The folder of this server's sign-in, below that of all servers. */
   folder: string;
-  /** What is kept counts for this address alone, whatever the server is called. */
+  /** The server's address. A sign-in counts for this address alone, whatever the server is called. */
   server: string;
   redirectUrl: string;
-  /** Without it nobody is asked: what is kept is used and renewed, and when that is not enough the server refuses. */
+  /**
+   * Opens the sign-in page. Left out, the user is never asked: a kept sign-in is used and renewed, and when it no longer serves the server
+   * refuses.
+   */
   open?: (url: string) => void;
 };
 
@@ -58,7 +61,7 @@ export class FileOAuthProvider implements OAuthClientProvider {
     };
   }
 
-  /** Asked for when the user has to sign in. */
+  /** The library reads this when the user has to sign in. */
   state(): string {
     if (!this.#options.open) throw new UnauthorizedError('The server wants you to sign in');
     return this.#state;
@@ -66,7 +69,7 @@ export class FileOAuthProvider implements OAuthClientProvider {
 
   clientInformation(): OAuthClientInformationMixed | undefined {
     const client = this.#read<OAuthClientInformationMixed>('client');
-    // Else the library introduces us to the server, with an address that nobody listens at.
+    // Without a known client the library would introduce us to the server, with an address at which nobody listens.
     if (!client && !this.#options.open) this.state();
     return client;
   }

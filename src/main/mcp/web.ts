@@ -24,7 +24,8 @@ export function fetchFor(server: URL, headers: Readonly<Record<string, string>>)
     const url = new URL(address);
     const sent = Object.fromEntries(new Headers(given ?? {}));
     const isServer = url.origin === server.origin;
-    // It would stay open for news that nobody here wants. The server's own refusal of it looks like this.
+    // The library asks for a stream of news, which would stay open and which nobody here reads. This answer is the one of a server that has
+    // no such stream.
     if (isServer && method === 'GET' && isStreamForNews(sent)) return new Response(null, { status: 405 });
     const request = {
       method,
@@ -57,7 +58,7 @@ async function renewOnce(url: URL, body: string, request: Parameters<typeof http
   let renewal = renewals.get(key);
   if (!renewal) {
     renewal = (async () => {
-      // Whoever asked first may be gone before the others have their answer.
+      // The request has a time limit of its own: whoever asked first may be gone before the others have their answer.
       const reply = await httpStream(url.href, { ...request, signal: AbortSignal.timeout(60_000) });
       const pieces = await Array.fromAsync(limited(reply.body, false));
       return { status: reply.status, headers: reply.headers, text: Buffer.concat(pieces).toString() };
@@ -69,7 +70,7 @@ async function renewOnce(url: URL, body: string, request: Parameters<typeof http
   return renewal;
 }
 
-/** Read when the library reads: what it leaves alone is not fetched, and what it cancels ends. */
+/** Reads the answer only as fast as the library does. What the library leaves alone is not fetched, and what it cancels ends. */
 function toStream(body: IncomingMessage, isStream: boolean, asked: unknown): ReadableStream<Uint8Array> {
   body.on('error', () => {}); // also once nobody reads any more
   const pieces = answered(limited(body, isStream), asked);
@@ -86,7 +87,7 @@ function toStream(body: IncomingMessage, isStream: boolean, asked: unknown): Rea
   );
 }
 
-/** An answer has an end; a stream may go on for ever, but not one event of it. */
+/** Ends an answer that is too long. A stream may go on for ever, but no single event of it may. */
 async function* limited(body: IncomingMessage, isStream: boolean): AsyncGenerator<Buffer, void> {
   let length = 0;
   for await (const piece of fairly(body)) {

@@ -23,7 +23,7 @@ import { logProtectedMedia } from './protected-media.ts';
 /** More cameras and microphones than a page has at once. */
 const MOST_NAMES = 20;
 
-/** The page records something, or is in a call. */
+/** Whether the page records something, or is in a call. */
 export const isLive = (shell: Shell, page: Contents): boolean => inUse.of(shell).isLive(page);
 export const plays = (context: ShellWindowContext, page: Contents): boolean =>
   page.audible || playbackOf.of(context).entry(page.id)?.state === 'playing';
@@ -133,7 +133,7 @@ function tellChoice(shell: Shell, prefs: Record<string, unknown>, kinds: string[
     for (const app of apps.values()) app.tell('media.usedevice', { kind, deviceId: prefs[kind] ?? '' });
 }
 
-/** A muted one plays nowhere else: muting is done at the page. */
+/** The chosen speaker. The choice "muted" is no speaker: the page itself is muted then. */
 const speakerOf = ({ audiooutput }: Record<string, unknown>): string =>
   typeof audiooutput === 'string' && audiooutput !== '__mute__' ? audiooutput : '';
 

@@ -14,7 +14,7 @@ export class MediaGuestRegistry {
   #last = 0;
 
   update(webContentsId: number, state: MediaEntry['state'], audible: boolean): void {
-    // Two news within a millisecond have an order too.
+    // Also two changes within one millisecond need an order.
     this.#last = Math.max(Date.now(), this.#last + 1);
     const known = this.#entries.get(webContentsId) ?? NOTHING_KNOWN;
     this.#entries.set(webContentsId, { ...known, webContentsId, state, audible, updatedAt: this.#last });
@@ -42,7 +42,7 @@ export class MediaGuestRegistry {
   }
 }
 
-/** Whom a media key means. */
+/** The player that a media key is meant for. */
 export function hardwareMediaTarget(entries: MediaEntry[], action: MediaAction): MediaEntry | undefined {
   const known = entries.filter(({ playerCount }) => playerCount > 0);
   if (action === 'previous-player') return known.find(({ activePlayerIndex }) => activePlayerIndex > 0);

@@ -10,7 +10,7 @@ import { hostFor } from '../hosting/index.ts';
 import { type PageCaller, Refusal } from '../calls/index.ts';
 import { APP_EVENT, type Capability, fields, type Shell } from '../shell/index.ts';
 
-/** The ends of what each document follows, by the event's name. */
+/** For each document the functions that end what it follows, by the event's name. */
 const following = new WeakMap<AbortSignal, Map<string, () => void>>();
 
 export const native: Capability = {
@@ -47,9 +47,9 @@ function callerOf(shell: Shell, { contents, frame, document, plea }: Sender): Pa
   if (!identity || (context && context.identity !== identity))
     throw new Refusal('identity', 'QuibNative is unavailable for this browser identity');
   if (!context) throw new Refusal('context', 'quibNative is unavailable in this context');
-  // A blank frame has the origin of its maker, and no address to be known by.
+  // A blank frame has the origin of its maker, but no address by which its site could be known.
   const origin = webOrigin(frame.url) === frame.origin ? frame.origin : '';
-  // Whoever works on this machine can take a port that a developer's server has left.
+  // Another user of this machine can take a port that a developer's server has left.
   if (origin.startsWith('http:') && !isOwnPort(Number(new URL(origin).port || 80)))
     throw new Refusal('context', 'quibNative is unavailable: another user of this computer serves the page');
   return {

@@ -6,17 +6,17 @@ import { bringToFront, perShell, type Shell, tell } from '../shell/index.ts';
 import { PUSH_OPEN_ACTION, pushToast, toastClicks } from './toasts.ts';
 
 export type News = {
-  /** Whose words these are. It is shown, whatever they say. */
+  /** Who sends the news. The notice always shows this name, whatever the text says. */
   from: string;
   title: string;
   body: string;
   silent?: boolean;
-  /** Takes the place of the last one in this group. */
+  /** The news replaces the last one of the same group. */
   group?: string;
-  /** For what must not be missed: a notice of the desktop in any case, and a card that stays where there are none. */
+  /** For news that must not be missed: always a notice of the desktop, or a card that stays where the desktop shows none. */
   isUrgent?: boolean;
   buttons?: { id: string; label: string }[];
-  /** With the id of a button, or null for the news itself. */
+  /** Gets the id of the pressed button, or null when the news itself was clicked. */
   clicked?(button: string | null): void;
   closed?(): void;
 };
@@ -24,7 +24,7 @@ export type News = {
 /** No desktop shows more, and who writes to the user may write what they like. */
 const LONGEST = 1000;
 const MOST_BUTTONS = 4;
-/** Of one sender. A site that writes in a loop would leave the window, or the desktop, no time for anything else. */
+/** The most news from one sender. A site that sends them in a loop would leave the window, or the desktop, no time for anything else. */
 const MOST_A_MINUTE = 100;
 
 const senders = perShell(() => new CommandRateLimiter());
@@ -61,7 +61,7 @@ async function show(shell: Shell, identity: Identity, news: News, before?: Shown
   const title = (news.title || news.from).slice(0, LONGEST);
   const body = [news.from !== title && news.from, news.body.slice(0, LONGEST)].filter(Boolean).join('\n');
   const given = (news.buttons ?? []).slice(0, MOST_BUTTONS);
-  // Under names of ours: one that the sender calls "default" would be the notice itself.
+  // The buttons get ids of ours: a sender's button called "default" would stand for the notice itself.
   const buttons = given.map(({ label }, index) => ({ id: `button-${index}`, label }));
   const press = (name: string) => {
     const button = given[buttons.findIndex(({ id }) => id === name)];
@@ -119,7 +119,10 @@ export function comeToFront(shell: Shell, { id }: Identity): void {
   if (window) bringToFront(window, shell.env);
 }
 
-/** A page of the site that is open already, that with the address if there is one. Null: a new tab comes. */
+/**
+ * Brings a page of the site to the front that is open already, preferably the one with this address. Null when there is none, and a new tab
+ * opens.
+ */
 export function showSite(shell: Shell, identity: Identity, origin: string, address = `${origin}/`): Contents | null {
   const pages = identity.session
     .contents()

@@ -11,11 +11,11 @@ export const pageNotes = perShell(notesOf);
 
 function notesOf(shell: Shell) {
   const { channels, notifications } = shell.platform;
-  /** How to take each away, by its page and its number. */
+  /** The functions that take each notice away, by its page and its number. */
   const shown = new Map<string, () => void>();
 
   const tell = (page: Contents, ...news: NoteNews) => void page.sendToPage(NOTES, ...news);
-  /** A click on the notice is one for the page, which may open a window then. */
+  /** A click on the notice counts as a click in the page, which may open a window then. */
   const tellClick = async (page: Contents, id: string) => {
     await page.run('0', { world: OWN_WORLD, gesture: true });
     tell(page, id, 'click');
@@ -37,12 +37,12 @@ function notesOf(shell: Shell) {
       body,
       silent,
       group: tag && `${url.origin} ${tag}`,
-      isUrgent: notifications.supported, // the page itself is in front mostly, and wants one all the same
+      isUrgent: notifications.supported, // the page itself is mostly in front, and wants a notice of the desktop all the same
       clicked() {
         if (owner.win.destroyed || page.destroyed) return;
         bringToFront(owner.win, shell.env);
         page.show();
-        clicks = tellClick(page, id).catch(() => {}); // gone meanwhile
+        clicks = tellClick(page, id).catch(() => {}); // the page has gone meanwhile
       },
       closed() {
         gone();

@@ -89,7 +89,7 @@ export function downloadsToast(records: ToastedDownload[], { canOpen = true } = 
   const isRunning = ({ state }: ToastedDownload) => state === 'progressing';
   const rows = records
     .filter(({ state }) => state !== 'cancelled')
-    .toSorted((a, b) => Number(isRunning(b)) - Number(isRunning(a))); // else out of sight below the others
+    .toSorted((a, b) => Number(isRunning(b)) - Number(isRunning(a))); // a running one would be out of sight below the others
   if (rows.length === 0) return null;
   const count = (state: string) => rows.filter((row) => row.state === state).length;
   const [active, done, failed] = [count('progressing'), count('completed'), count('failed')];
@@ -124,11 +124,11 @@ export function parseRowAction(actionId: string): { verb: 'open' | 'show'; id: s
   return verb && id ? { verb: verb as 'open' | 'show', id } : null;
 }
 
-/** The same message replaces itself instead of stacking. */
+/** The id of the notice for a message. The same message gets the same id, so that it replaces the earlier notice instead of stacking. */
 export const pushToastId = ({ action = '', title, body }: PushFrame): string =>
   `push-${action}-${title}-${body}`.slice(0, 120);
 
-/** None while another program is in front: the message becomes a notice of the desktop then. */
+/** The notice for a message. Null while another program is in front, since the message becomes a notice of the desktop then. */
 export function pushToast(frame: PushFrame, focused: boolean): Toast | null {
   if (!focused) return null;
   return {

@@ -51,7 +51,7 @@ export const pages: Capability = {
   },
   popupOpened(context, popup, _opener, tab) {
     const { shell, win } = context;
-    // The commands of the frame then mean this page, in the half of the window where it lies.
+    // From now on the frame's commands mean the popup, in the half of the window where it lies.
     popup.on('focus', () => tell(win, 'vantle:guest-focus', { webContentsId: tab.id }));
     keepZoom(shell, popup);
     followOutsideLinks(shell, popup);

@@ -7,7 +7,7 @@ import { type Contact, isForPages, readContact, readOutside } from '../../shared
 import { shortSiteName } from '../../shared/site-name.ts';
 import type { Shell } from '../shell/index.ts';
 
-/** As long as the engine lets a press speak for what follows it. */
+/** How long a press counts: as long as the engine lets a press speak for what follows it. */
 const PRESS_MS = 5000;
 const LONGEST = 200;
 
@@ -19,7 +19,7 @@ export function followOutsideLinks(shell: Shell, page: Contents): void {
   page.on('outside', (url) => void open(shell, page, url));
 }
 
-/** Such an address needs no window of ours. */
+/** Opens the address outside when it is none for pages. Such an address needs no window of ours. */
 export function refusesOutsideLink(shell: Shell, opener: Contents, url: string): boolean {
   if (!url || isForPages(url)) return false;
   void open(shell, opener, url);

@@ -29,7 +29,7 @@ function nameOf(address: string): string {
   try {
     name = decodeURIComponent(last);
   } catch {
-    /* a lone percent sign: as it is */
+    /* the address holds a lone percent sign, so it stays as it is */
   }
   return named(name.replaceAll(/[\\/]/g, '_').replace(PROGRAM, '').trim() || 'document');
 }

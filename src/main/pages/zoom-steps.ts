@@ -19,7 +19,7 @@ export function applyZoomToGuests(contents: ContentsRegistry, step: number): voi
     try {
       guest.setZoom(zoomFactor(step));
     } catch {
-      /* the others still get it */
+      /* the other pages still get the zoom */
     }
   }
 }

@@ -31,7 +31,7 @@ export type Requester = {
 
 type Options = {
   now?: () => number;
-  /** Tests have no hands. */
+  /** For tests, which nobody watches and which cannot type a PIN. */
   skipPin?: boolean;
 };
 

@@ -16,7 +16,10 @@ export type { DefaultPasskeyStore, PasskeyExport } from './store.ts';
 
 const UNAVAILABLE = 'secure-storage-unavailable';
 
-/** The first account's for the life of the process, another one's while it is open: then it is locked again. */
+/**
+ * The passkeys of each account. How long they stay unlocked is remembered for the first account until the program ends, for another one
+ * only until the account closes.
+ */
 const runtimes = perIdentity((identity, { platform: { secrets }, userData }): PasskeyRuntime => {
   const isFirst = identity.kind === 'default';
   const root = isFirst ? userData : join(identity.root!, 'passkeys');
@@ -76,7 +79,7 @@ export const passkeys: Capability = {
         const all = attempt(() => runtimeOf(context).store.listAllMeta());
         if (!all) return { answer: { ok: false, reason: UNAVAILABLE } };
         const passkey = all.find((one) => one.credentialId === credentialId);
-        if (!passkey) return { answer: { ok: true } }; // gone already
+        if (!passkey) return { answer: { ok: true } }; // the passkey is gone already
         return { names: [passkey.rpId, passkey.userName].filter(Boolean).join(' — ') };
       },
       confirmed(context, { credentialId }) {
@@ -94,13 +97,13 @@ export const passkeys: Capability = {
       const pin = await promptPin('create', '', place);
       if (pin === null) return { ok: false };
       await savePin(pin, pinFile);
-      verification.unlockedUntil = Date.now() + UV_UNLOCK_MS; // the first passkey asks for it no more
+      verification.unlockedUntil = Date.now() + UV_UNLOCK_MS; // so the first passkey does not ask for the PIN again
       return { ok: true };
     },
   },
 };
 
-/** Null for another account than the first: theirs stay on this device. */
+/** The passkeys that the user's other devices share. Null for every account but the first: their passkeys stay on this device. */
 export function sharedPasskeys(shell: Shell, identity: Identity): DefaultPasskeyStore | null {
   const { store } = runtimes.of(shell, identity);
   return store instanceof DefaultPasskeyStore ? store : null;
@@ -108,7 +111,7 @@ export function sharedPasskeys(shell: Shell, identity: Identity): DefaultPasskey
 
 const runtimeOf = ({ shell, identity }: ShellWindowContext): PasskeyRuntime => runtimes.of(shell, identity);
 
-/** Lets the authenticator work for a page, and no longer than its document lives and wants it. */
+/** Lets the authenticator work for a page: only while the document lives and wants it. */
 async function within<Answer>(
   shell: Shell,
   { identity, page, origin, gone }: PageCaller,
@@ -132,7 +135,7 @@ async function within<Answer>(
   return await work(makeWebAuthn(requester, runtimes.of(shell, identity), { skipPin: skipsPin(shell) }));
 }
 
-/** Whoever is asked must see who asks. */
+/** Resolves when the page is in sight: the user must see who asks. */
 function inSight(page: Contents, signal: AbortSignal): Promise<void> {
   if (page.shown || page.kind === 'popup') return Promise.resolve();
   return new Promise((resolve) => {

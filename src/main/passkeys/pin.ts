@@ -16,7 +16,7 @@ export type Verification = {
   asking?: Promise<unknown> | undefined;
 };
 
-/** What the PIN of an account belongs to. */
+/** An account's passkeys with the PIN that guards them. */
 export type Guarded = { pinFile: string; store: { readonly isEmpty: boolean }; verification: Verification };
 
 export async function verifyUser(
@@ -46,10 +46,13 @@ export async function verifyUser(
   }
 }
 
-/** Also when its file cannot be read: a new PIN must not open what the old one guards. */
+/** Whether there is a PIN. A file that cannot be read counts: a new PIN must not open what the old one guards. */
 export const pinIsSet = (file: string): boolean => readBytes(file, (content) => content) !== null || isDamaged(file);
 
-/** Who forgot the PIN can delete all passkeys: one that guards nothing is not asked for, and a new one is chosen. */
+/**
+ * Whether the PIN guards any passkey. When none is left, nobody is asked for the PIN and a new one can be chosen. So whoever forgot it can
+ * delete all passkeys.
+ */
 export const pinGuards = ({ pinFile, store }: Pick<Guarded, 'pinFile' | 'store'>): boolean =>
   pinIsSet(pinFile) && !store.isEmpty;
 

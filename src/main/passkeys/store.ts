@@ -25,7 +25,7 @@ export type PasskeyExport = Omit<StoredPasskey, 'privateKey' | 'encrypted' | 'la
   privateKeyRaw: Uint8Array;
 };
 
-/** What every account's store does. How its file is read and what may go into it, the two kinds below know. */
+/** What the stores of all accounts have in common. The two classes below know how the file is read and what may go into it. */
 export abstract class PasskeyStore {
   protected readonly file: string;
   protected readonly secrets: Secrets;
@@ -44,7 +44,7 @@ export abstract class PasskeyStore {
     return this.secrets.available;
   }
 
-  /** Not while its file cannot be read: it may hold some. */
+  /** False while the file cannot be read, since it may hold passkeys. */
   get isEmpty(): boolean {
     return this.read().length === 0 && !isDamaged(this.file);
   }
@@ -62,17 +62,17 @@ export abstract class PasskeyStore {
     return Buffer.from(this.secrets.decrypt(bytes), 'base64');
   }
 
-  /** In the place of one with the same id. */
+  /** Adds a passkey, which replaces one with the same id. */
   add(passkey: StoredPasskey): void {
     this.write([...this.read().filter(({ credentialId }) => credentialId !== passkey.credentialId), passkey]);
   }
 
-  /** Used last, first. */
+  /** The passkeys of a site, the one used last first. */
   listForRp(rpId: string): StoredPasskey[] {
     return usedLastFirst(this.read().filter((passkey) => passkey.rpId === rpId));
   }
 
-  /** The one used last, of those allowed when any are named. */
+  /** The passkey of a site that was used last. When `allowed` names any, only those count. */
   find(rpId: string, allowed: readonly string[]): StoredPasskey | undefined {
     return this.listForRp(rpId).find(({ credentialId }) => allowed.length === 0 || allowed.includes(credentialId));
   }
@@ -115,7 +115,7 @@ export abstract class PasskeyStore {
   }
 }
 
-/** The default account's, which its other devices take part in. */
+/** The passkeys of the default account, which the user's other devices share. */
 export class DefaultPasskeyStore extends PasskeyStore {
   /** Called with the id of each passkey that was made here. */
   #localAdd: ((credentialId: string) => void) | null = null;
@@ -139,7 +139,7 @@ export class DefaultPasskeyStore extends PasskeyStore {
     writeJsonAtomic(this.file, document, { secret: true, precious: true, indent: 2 });
   }
 
-  /** Noted together with the deletion, or another device would bring the passkey back. */
+  /** The ids of deleted passkeys. They are written together with the deletion, or another device would bring the passkey back. */
   get deletedIds(): string[] {
     return (
       readJson(this.file, (value) => {
@@ -189,7 +189,7 @@ export class DefaultPasskeyStore extends PasskeyStore {
     return this.read().some((passkey) => passkey.credentialId === credentialId);
   }
 
-  /** One that is here already stays as it is. */
+  /** Takes a passkey from another device. One that is here already stays as it is. */
   importCredential({ privateKeyRaw, ...passkey }: PasskeyExport): void {
     if (this.hasCredential(passkey.credentialId)) return;
     const { blob, encrypted } = this.wrapKey(privateKeyRaw);
@@ -206,7 +206,7 @@ const PROFILE_CREDENTIAL_LIMIT = 5000;
 // No "InvalidStateError": by that name pages are told that they have a passkey already.
 const INVALID = 'NotAllowedError: profile passkey store is invalid';
 
-/** Another account's. A file that is not in order is neither used nor touched. */
+/** The passkeys of another account. A file that is not in order is neither used nor changed. */
 export class ProfilePasskeyStore extends PasskeyStore {
   protected read(): StoredPasskey[] {
     this.requireKeyring();

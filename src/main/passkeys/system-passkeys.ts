@@ -20,7 +20,7 @@ import {
 } from './system-rules.ts';
 
 export type Caller = Omit<Wish, 'op' | 'rpId' | 'busy'> & {
-  /** Null when page or frame has gone. */
+  /** The origin of the asking frame now. Null when the page or the frame has gone. */
   currentOrigin(): string | null;
   /** The window over which the system shows its question. */
   window(): Window | null;
@@ -28,7 +28,7 @@ export type Caller = Omit<Wish, 'op' | 'rpId' | 'busy'> & {
 
 type Reply = { ok: true; data: unknown } | PasskeyFailure;
 
-/** Where there is nothing to pass requests on to, pages keep what the engine gives them. */
+/** Passes the requests of pages on. Where the system takes none, pages keep what the engine gives them. */
 export function startSystemPasskeys({ platform, env, development, settings }: Shell): void {
   const { systemPasskeys, channels, sessions } = platform;
   if (!systemPasskeys) return;

@@ -31,7 +31,7 @@ export function hasBrowserPasskeyEntitlement(xml: string): boolean {
   return /<key>\s*com\.apple\.developer\.web-browser\.public-key-credential\s*<\/key>\s*<true\s*\/>/.test(xml);
 }
 
-/** Null when nothing speaks against it. */
+/** The reason why the request is refused, or null. */
 export function systemPasskeyRefusal(wish: Wish): PasskeyFailure | null {
   const { callerOrigin, rpId } = wish;
   if (!isOperation(wish.op)) return passkeyFailure('NotSupportedError', 'unknown passkey operation');
@@ -49,7 +49,10 @@ export function systemPasskeyRefusal(wish: Wish): PasskeyFailure | null {
 export const isOperation = (op: unknown): op is SystemPasskeyRequest['op'] => op === 'get' || op === 'create';
 export const originHost = (origin: string): string => URL.parse(origin)?.hostname ?? '';
 
-/** What the page says it is, else its own host. The system itself knows which names strangers share. */
+/**
+ * The site's name for its passkeys: the one that the page gives, else its own host. The system checks by itself which names strangers
+ * share.
+ */
 export function requestedRpId(op: unknown, publicKey: Record<string, unknown>, callerOrigin: string): string {
   const named = op === 'get' ? publicKey.rpId : (publicKey.rp as { id?: unknown } | undefined)?.id;
   return typeof named === 'string' && named ? named : originHost(callerOrigin);

@@ -16,7 +16,7 @@ export type VaultAccess = Account & {
   holds(): boolean;
 };
 
-/** Goes when the account closes, and whoever still waits with its vault in hand is refused. */
+/** The vault of each account. When the account closes its vault goes, and whoever still waits with it is refused. */
 const accounts = perIdentity(
   ({ id, root }, { windows, platform }): Account => ({
     vault: new PasswordVault(join(root!, 'password-vault.bin'), platform.secrets, {
@@ -79,14 +79,14 @@ export const withVault =
     }
   };
 
-/** The answer to a request that threw. */
+/** Turns an error into the answer to its request. */
 export function failure(error: unknown): Refusal<VaultErrorCode> {
   if (error instanceof VaultError) return { ok: false, error: error.code };
   ulog('passwords', `a request failed: ${error instanceof Error ? error.message : error}`, {}, 'warn');
   return { ok: false, error: 'invalid' };
 }
 
-/** A notice in the window where it was asked for. */
+/** Shows a notice in the window that sent the request. */
 export function note({ context }: VaultAccess, id: string, title: string, meta: string): void {
   context.send('vantle:toast', { id, kind: 'info', title, meta, lifetime: 'auto' });
 }

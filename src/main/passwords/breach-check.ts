@@ -1,4 +1,4 @@
-/** The breach check of one vault: asked for, within a time, and only one for each window. */
+/** The breach check of one vault: only after the user agreed, within a time limit, and one at a time for each window. */
 import type { BreachErrorCode, PasswordBreachSummary } from '../../shared/bridge/passwords.ts';
 import { perShell, type ShellWindowContext } from '../shell/index.ts';
 import { CANCELLED, note, plural, type Refusal, askUser, UNAUTHORIZED, type VaultAccess } from './access.ts';

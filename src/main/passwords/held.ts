@@ -8,7 +8,7 @@ const HELD_MS = 5 * 60_000;
 export class Held<Lot extends { access: VaultAccess; credentials: { password: string }[] }> {
   readonly #lots = new Map<string, { lot: Lot; timer: NodeJS.Timeout }>();
 
-  /** Takes the place of what the window had here. */
+  /** Keeps logins for the window and answers their id. They replace what the window had here. */
   keep(lot: Lot): string {
     this.dropOf(lot.access.context);
     const id = randomUUID();
@@ -16,13 +16,13 @@ export class Held<Lot extends { access: VaultAccess; credentials: { password: st
     return id;
   }
 
-  /** Null for what is gone, and for what another window left here. */
+  /** Null for logins that are gone, and for those of another window. */
   find(id: unknown, { context }: VaultAccess): Lot | null {
     const lot = this.#lots.get(String(id))?.lot;
     return lot?.access.context === context && lot.access.holds() ? lot : null;
   }
 
-  /** Hands over what was kept. The caller wipes it afterwards. */
+  /** Hands over the kept logins and forgets them. The caller wipes them afterwards. */
   take(id: unknown, access: VaultAccess): Lot | null {
     const lot = this.find(id, access);
     if (lot) this.#forget(String(id));

@@ -69,7 +69,7 @@ function search(logins: readonly CredentialMetadata[], query: unknown, ids: unkn
   });
 }
 
-/** Shown for a while by the panel. What was changed while the user read the question is not what was asked about. */
+/** Answers a password, which the panel shows for a while. Refuses when the login has changed while the user read the question. */
 async function reveal(
   access: VaultAccess,
   sent: { id?: unknown; origin?: unknown },

@@ -11,7 +11,7 @@ const ITERATIONS = 600_000;
 const FORMAT = 'quib-password-vault';
 const AAD = Buffer.from(`${FORMAT}/1`);
 
-/** Exactly as it is written: decoding and encoding again gives the same text. */
+/** Bytes as base64, in the one way of writing them: decoding and encoding again gives the same text. */
 const bytes = (length: number) =>
   z
     .string()

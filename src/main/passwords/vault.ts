@@ -22,7 +22,7 @@ import {
   withoutPassword,
 } from './credential.ts';
 
-/** What is larger is not read, and so never written. */
+/** The longest file. A longer one is not read, and so never written. */
 const MAX_BYTES = 16 * 1024 * 1024;
 
 export class PasswordVault {
@@ -45,7 +45,10 @@ export class PasswordVault {
     this.#createId = createId;
   }
 
-  /** The login saved last comes first. Asked for often, so it is kept as long as the file is the same. */
+  /**
+   * All logins without their passwords, the one saved last first. Kept in memory as long as the file is the same, since it is asked for
+   * often.
+   */
   list(): readonly CredentialMetadata[] {
     this.#requireKeyring();
     const mark = this.#mark();
@@ -53,12 +56,12 @@ export class PasswordVault {
     return this.#listed.logins;
   }
 
-  /** With the passwords: for the main process alone, which wipes them once they have served. */
+  /** All logins with their passwords: for the main process alone, which wipes them after use. */
   snapshot(): StoredCredential[] {
     return this.#read();
   }
 
-  /** With an id it changes that login, which keeps its password without a new one. Without an id it always adds another. */
+  /** Saves a login. With an id it changes that one, which keeps its password when no new one is given. Without an id it always adds one. */
   save(login: {
     id?: unknown;
     origin?: unknown;
@@ -94,7 +97,7 @@ export class PasswordVault {
     return true;
   }
 
-  /** Null when there is no such login, or it belongs to another site. */
+  /** The password of a login. Null when there is no such login, or when it belongs to another site. */
   secret(id: unknown, expectedOrigin: unknown): string | null {
     const wanted = boundedId(id);
     const origin = canonicalHttpsOrigin(expectedOrigin);
@@ -119,13 +122,16 @@ export class PasswordVault {
     return createHash('sha256').update(JSON.stringify(this.#read())).digest('base64');
   }
 
-  /** Puts an earlier snapshot in the place of everything. */
+  /** Replaces all logins with those of an earlier snapshot. */
   restore(snapshot: readonly StoredCredential[]): void {
     if (snapshot.length > PASSWORD_VAULT_LIMIT || !snapshot.every(isStoredCredential)) throw unreadable();
     this.#write(snapshot);
   }
 
-  /** For a file that cannot be read, such as after the keyring lost its key. It stays beside the new one, under another name. */
+  /**
+   * Begins an empty vault when the file cannot be read, as after the keyring has lost its key. The old file stays beside the new one, under
+   * another name.
+   */
   startOver(): void {
     try {
       this.#read();
@@ -164,12 +170,12 @@ export class PasswordVault {
     return counts;
   }
 
-  /** Every change shows, also where the clock stands still or runs backwards. */
+  /** The time of a change: always later than the last one, also when the clock stands still or was set back. */
   readonly #later = ({ updatedAt }: StoredCredential): number => Math.max(this.#now(), updatedAt + 1);
 
   #read(): StoredCredential[] {
     this.#requireKeyring();
-    const isKnown = this.#listed?.mark === this.#mark(); // and was looked at before
+    const isKnown = this.#listed?.mark === this.#mark(); // the same file was read without a fault before
     const found = readBytes(this.#file, (sealed) => {
       if (sealed.length > MAX_BYTES) return null;
       const { version, credentials } = JSON.parse(this.#secrets.decrypt(sealed));

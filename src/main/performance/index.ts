@@ -39,7 +39,7 @@ export const performance: Capability = {
   },
 };
 
-/** As the program ends, while its pages are still there. */
+/** Sends the last reports as the program ends, while its pages are still there. */
 export function tellLast(shell: Shell): void {
   for (const page of ownApps(shell)) tellOfPage(shell, page, lastSnapshot(page));
   tellOfUs(shell, 'app-quit');
@@ -68,7 +68,7 @@ function tellOfPage(shell: Shell, page: Contents, asked: Promise<PageSnapshot | 
     const started = { startupMs: startup.totalMs, startupLongTasks: startup.longTaskCount };
     void postSnapshot(shell, page.session, { ...figures, ...started }, new URL(figures.url).origin);
   };
-  asked.then(tell, () => {}); // the page went elsewhere
+  asked.then(tell, () => {}); // the page went elsewhere and has no answer
 }
 
 function tellOfUs(shell: Shell, trigger: string): void {
@@ -77,7 +77,7 @@ function tellOfUs(shell: Shell, trigger: string): void {
   void postSnapshot(shell, platform.sessions.default, snapshot, settings.serviceOrigin);
 }
 
-/** Reports a page that hangs, once each time. */
+/** Reports a page that hangs, once for each time that it does. */
 function watchForHangs(shell: Shell, guest: Contents): void {
   let isReported = false;
   const report = (trigger: string) => {

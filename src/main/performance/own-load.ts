@@ -2,7 +2,7 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 
 const HEARTBEAT_MS = 200;
-/** A timer is so late only after the machine has slept. */
+/** A timer that is this late was held up by the machine's sleep. */
 const SUSPEND_GAP_MS = 10_000;
 
 export class OwnLoad {
@@ -10,7 +10,7 @@ export class OwnLoad {
   readonly #delays = monitorEventLoopDelay({ resolution: HEARTBEAT_MS });
   #before: number | null = null;
 
-  /** `period`: how often it will be read. */
+  /** `period`: how often `read` will be called. */
   constructor(period: number) {
     this.#period = period;
     this.#delays.enable();

@@ -1,4 +1,4 @@
-/** Leaves a temporary file, and ends or does not. */
+/** For tests of threads: leaves a temporary file, and then ends or runs on. */
 import { existsSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

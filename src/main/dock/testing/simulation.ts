@@ -34,7 +34,7 @@ export class Simulation {
   readonly addresses = new Map<string, { webContentsId: number; url: string }>();
   readonly pages: Page[] = [];
   scope: DockScope;
-  /** What main or a window does a little later. */
+  /** Work that main or a window has put off for a little later. */
   #timers: (() => void)[] = [];
   readonly #random: Random;
   #names = 0;

@@ -10,7 +10,7 @@ import { gunzipSync } from 'node:zlib';
 /** When the files were taken. */
 export const TAKEN_AT = Date.parse('2026-12-30T23:00:00Z');
 
-/** Answers where each file is now. */
+/** Unpacks the files of a profile into the folder, and answers where each of them is. */
 export function layProfile(browser: 'chromium' | 'firefox', folder: string): Record<string, string> {
   mkdirSync(folder, { recursive: true });
   const packed = join(import.meta.dirname, browser);
@@ -34,7 +34,7 @@ export function runFirefox(places: string, fill: (database: DatabaseSync) => voi
   return database;
 }
 
-/** Spread over folders, and as many visited pages. */
+/** Adds bookmarks, spread over folders, and as many visited pages. */
 export function addMany(database: DatabaseSync, bookmarks: number, folders: number): void {
   const page = database.prepare(
     'INSERT INTO moz_places (id, url, title, visit_count, last_visit_date, guid) VALUES (?, ?, ?, 3, ?, ?)',

@@ -18,13 +18,13 @@ export async function startToolSite() {
     accounts: '',
     /** Names of the tools that were called. */
     calls: [] as string[],
-    /** Whether "Authorization" was sent, and which "X-Key", behind the host. */
+    /** A line for each request: its host, whether it had "Authorization", and its "X-Key". */
     keys: [] as string[],
     renewals: 0,
-    /** Answers the calls of "wait". */
+    /** Lets the waiting calls of the tool "wait" end. */
     release: () => {},
     expire: () => valid.clear(),
-    /** Knows its people, and none of its sessions. */
+    /** Like a restart of the server: it still knows its people, and none of its sessions. */
     restart: () => sessions.clear(),
     close: () => {
       server.closeAllConnections();

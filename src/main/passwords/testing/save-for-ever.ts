@@ -1,4 +1,4 @@
-/** Saves into the vault at the given path until it is killed, and says so after each time. */
+/** For a test: saves into the vault at the given path until it is killed, and says so after each time. */
 import { writeSync } from 'node:fs';
 import { PasswordVault } from '../vault.ts';
 import { toySecrets } from './toy-secrets.ts';

@@ -1,4 +1,4 @@
-/** Seals nothing against anybody, but tells its own texts from others. */
+/** A keyring for tests: it hides nothing, but tells its own texts from others. */
 export const toySecrets = {
   available: true,
   encrypt: (text: string): Buffer => Buffer.from(`sealed ${Buffer.from(text).toString('base64')} end`),
