@@ -2,12 +2,12 @@
 import { effectivePanelPosition, isChromeFlush, isSidebarFloating, TOPBAR_H } from '../../shared/chrome-config.ts';
 import type { ChromeState } from '../state/types.ts';
 
-/** Between the card and a panel. */
+/** The room between the card and a panel. */
 const GAP = 6;
 const SIDEBAR = 'var(--sbw)';
 type Insets = { top: string; right: string; bottom: string; left: string };
 
-/** The smallest panel, and what is always left beside it. */
+/** The smallest size of a panel, and the least room that a panel always leaves to the pages. */
 export const PANEL_MIN = 160;
 export const PANEL_BESIDE = 140;
 

@@ -56,6 +56,6 @@ export function ChatLoader() {
       page.close();
     };
   }, [create]);
-  // Not drawn at all, a page can take no key from anybody.
+  // A page that is not drawn at all cannot take the keyboard from anybody.
   return <div ref={place} hidden inert />;
 }

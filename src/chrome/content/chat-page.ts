@@ -5,12 +5,12 @@ import { settings } from '../state/boot-record.ts';
 import type { CreateGuestView, GuestView } from './guest-view.ts';
 
 export type ChatEars = {
-  /** A document of the chat has come, which knows nothing yet but how it is to look; or it has gone. */
+  /** True: a document of the chat has come, and knows nothing yet but how it is to look. False: the document has gone. */
   here(isHere: boolean): void;
   said(channel: FromChat, payload: unknown): void;
   /** The chat's page cannot be reached, or has crashed. */
   failed?(): void;
-  /** The page shows another document; `isChat` is false when that is somebody else's. */
+  /** The page shows another document; `isChat` is false when that document is not the chat's. */
   went?(isChat: boolean): void;
 };
 
@@ -39,7 +39,7 @@ export class ChatPage {
       if (mainFrame && !inPage) ears.went?.(URL.parse(url)?.origin === origin);
     });
     this.view.on('crashed', () => ears.failed?.());
-    // What a server says when it cannot answer is no chat, though it comes from the same address.
+    // A server's message that it cannot answer is no chat, though it comes from the same address.
     this.view.on('dom-ready', () => {
       const status = "performance.getEntriesByType('navigation')[0]?.responseStatus";
       this.view.run(status).then(

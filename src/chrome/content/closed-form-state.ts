@@ -75,7 +75,10 @@ function call(
   return `(${task})((${fieldFinder})(${json(rules)}), ${json(rules)}, ${json(state)})`;
 }
 
-/** Gives the control at a position of the document when its value may be kept; none at all on a sensitive page. */
+/**
+ * Answers a function that finds a form control by its place in the document, if its value may be kept. On a sensitive page it finds
+ * none.
+ */
 function fieldFinder(rules: Rules): (ordinal: number) => Field | null {
   const word = new RegExp(rules.word, 'i');
   const isSensitivePage =
@@ -122,7 +125,7 @@ function capture(fieldAt: (ordinal: number) => Field | null, rules: Rules): Clos
   return controls.length > 0 ? { url: location.href, controls } : null;
 }
 
-/** Whether every value is back. The first control that no longer fits ends it. */
+/** Puts the kept values back, and says whether all are. The first control that no longer fits ends the work. */
 function restore(fieldAt: (ordinal: number) => Field | null, _rules: Rules, state: ClosedFormState): boolean {
   if (location.href !== state.url) return false;
   for (const { ordinal, kind, value } of state.controls) {

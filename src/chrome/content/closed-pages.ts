@@ -16,13 +16,13 @@ export class ClosedPages<Held extends { page: TabPage }> {
     for (const id of tabIds) this.#wanted.add(id);
   }
 
-  /** False for a page that is not worth it: loaded anew it is the same. */
+  /** Keeps the page of a closed tab. False for a page that would be the same when loaded anew, which is not worth keeping. */
   add(tabId: string, held: Held): boolean {
     const { page } = held;
     if (!this.#wanted.has(tabId) || page.hangs || !page.mayObject) return false;
     this.#held.set(tabId, held);
     page.view.rest(true);
-    // Whoever closes a call hangs up, and a film ends with its tab unless something written would go with it.
+    // Closing the tab of a call hangs up. A film ends with its tab too, unless something written in the page would go with it.
     void ask('pages-at-work').then((atWork) => {
       const ends = page.isAmong((page.written ? atWork?.live : atWork?.all) ?? []);
       if (ends && this.#held.get(tabId) === held) this.end([tabId]);

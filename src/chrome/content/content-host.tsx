@@ -27,7 +27,7 @@ export function ContentHost() {
   const isSplit = useStore((state) => state.split !== null);
   const isLifted = useStore((state) => state.fullscreenTabId !== null);
   const classes = ['content-card', flush && 'flush', isSplit && 'split', isLifted && 'full'].filter(Boolean).join(' ');
-  // Until the first state arrives, the place that the page was opened with holds.
+  // Until the first state arrives, the card keeps the place that the page was opened with.
   const isFilled = useStore((state) => state.tabs.length > 0);
   useLayoutEffect(() => {
     if (isFilled)
@@ -59,7 +59,10 @@ export function ContentHost() {
   );
 }
 
-/** Over apps that are still on their way, each within the frame of its page: what that asks lies over it. */
+/**
+ * Covers over apps whose page is still on its way. Each cover lies within the frame of its page, so that questions of the page lie
+ * over the cover.
+ */
 function Covers() {
   const covers = useSyncExternalStore(subscribeCovers, currentCovers);
   const apps = useStore((state) => state.apps);
@@ -74,7 +77,7 @@ function Covers() {
   });
 }
 
-/** Over each shown tab whose page has failed, or was not to be opened. */
+/** The cards over shown tabs whose page has failed, or was not to be opened. */
 function Troubles() {
   const shown = useStore((state) =>
     (state.split ? [state.split.left, state.split.right] : [state.activeTabId]).filter((id) => id !== null),

@@ -14,7 +14,7 @@ export type GuestViewEvents = {
    * the history, so that it stands at its top.
    */
   navigate: [{ url: string; inPage: boolean; mainFrame: boolean; remembered?: boolean }];
-  /** Where the tab has been is known otherwise than by a navigation. */
+  /** The addresses where the tab has been have come or changed, without a navigation. */
   past: [];
   'dom-ready': [];
   title: [string];
@@ -46,7 +46,7 @@ export interface GuestView {
   /** The number the main process knows the guest by; -1 until "attached". */
   readonly id: number;
   readonly url: string;
-  /** "" as long as the document has none. */
+  /** The title of the document; "" as long as it has none. */
   readonly title: string;
   readonly canGoBack: boolean;
   readonly canGoForward: boolean;
@@ -55,9 +55,9 @@ export interface GuestView {
   readonly loading: boolean;
   /** The user has clicked or typed in this document, which may have something to lose. */
   touched: boolean;
-  /** Somebody has written in this document, or in a frame of it: that would be lost with it. */
+  /** Somebody has written in this document, or in a frame of it. The words would be lost with the document. */
   readonly written: boolean;
-  /** When it got the keyboard last, or was opened. The engine (156) does not tell `document.activeElement` of each move. */
+  /** When the page got the keyboard last, or was opened. Chromium 156 does not tell `document.activeElement` of each move. */
   readonly usedAt: number;
   /** The document answers a form that was sent, which `reload` sends again. */
   readonly posted: boolean;
@@ -66,26 +66,31 @@ export interface GuestView {
 
   /** Each load makes an entry in the page's history. Failures are told by events. */
   load(url: string): void;
-  /** Back to the page at this address, as if the tab had never gone on from there. */
+  /** Goes back to the page at this address, as if the tab had never gone on from there. */
   undo(url: string): void;
   back(): void;
   forward(): void;
   reload(): void;
   stop(): void;
-  /** In a world of our own that the page cannot reach, unless `page` is set. Rejects when the page goes away. */
+  /**
+   * Runs a script in our own world, which the page cannot reach, or with `page` in the page's own world. Rejects when the page goes
+   * away.
+   */
   run(script: string, options?: { page?: boolean }): Promise<unknown>;
-  /** Settles when the page at hand gives a sign of life, also while the next one is waited for, when `run` is silent. */
+  /** Settles when the page at hand gives a sign of life. Also works while the next page is waited for, when `run` is silent. */
   answers(): Promise<void>;
   /** Tells the main process whether the page owes a sign of life. */
   setHanging(hanging: boolean): void;
   setMuted(muted: boolean): void;
   /** A page whose tab was closed, but may come back, stands still: it opens nothing and asks nothing. */
   rest(rests: boolean): void;
-  /** A key that the user pressed for this page, but that came to the frame. */
+  /** Hands the page a key that the user pressed for it, but that came to the frame. */
   press(key: TimedKey): void;
-  /** The address field was closed then: what is typed since stays in the page, unless it was asked for again. */
+  /**
+   * What was typed after the moment `closed`, when the address field was closed, stays in the page, unless the field was opened again.
+   */
   keepKeys(closed: number): void;
-  /** What is typed since then is for the frame, which hears it by way of the main process. */
+  /** What was typed after the moment `since` is for the frame, which hears it by way of the main process. */
   sendKeys(since: number): void;
   edit(command: 'cut' | 'copy' | 'paste'): void;
   copyImageAt(x: number, y: number): void;
@@ -96,7 +101,7 @@ export interface GuestView {
   leaveFullscreen(): void;
   /** Ends the script that keeps the page from answering, and loads the page anew. */
   interrupt(): void;
-  /** Ends that script and whatever the page asks, before the page is closed. */
+  /** Ends the script that keeps the page from answering, and whatever the page asks, before the page is closed. */
   halt(): Promise<void>;
   dispose(): void;
 }

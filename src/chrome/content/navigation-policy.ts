@@ -26,7 +26,7 @@ type Arrival = { app: DockApp | undefined; url: string; now: number; state: NavP
 export const leavesApp = ({ scope }: DockApp, url: string): boolean =>
   navigationLeavesApp(url, scope) && !isAuthPopup(url, settings());
 
-/** `state` belongs to the tab and is kept up to date here. */
+/** Decides what becomes of an arrival. `state` belongs to the tab and is kept up to date here. */
 export function decideNav({ app, url, now, state, mainFrame }: Arrival): NavDecision {
   if (!mainFrame) return { kind: 'ignore' };
   const leaves = !!app && leavesApp(app, url);
@@ -46,7 +46,7 @@ export function decideNav({ app, url, now, state, mainFrame }: Arrival): NavDeci
   return isLoop ? { kind: 'patch', url } : { kind: 'spawn-and-restore', url, restore };
 }
 
-/** A chain of redirects opens one tab only. */
+/** Whether to open a tab for an address outside of the app. A chain of redirects opens one tab only. */
 export function shouldSpawnScopeLeave({
   guard,
   url,

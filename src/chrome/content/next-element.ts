@@ -2,7 +2,7 @@
 import { GUEST_NAME } from '../../shared/guest-wire.ts';
 import { bootRecord } from '../state/boot-record.ts';
 
-/** After a page was opened the window has other things to do. */
+/** How long after the opening of a page the next element is made: at first the window has other things to do. */
 const REST_MS = 150;
 
 declare global {
@@ -24,7 +24,7 @@ export function makeElement(
   return element;
 }
 
-/** A tab's, in its place already when there was time for that: it must not be moved. */
+/** The element for a tab's page. When there was time, it is in its place in the document already, since it must not be moved. */
 export function takeElement(): HTMLElement {
   const element = next?.isConnected ? next : makeElement();
   next = null;

@@ -4,16 +4,16 @@ import { isPageCovered } from '../ui/page-covered.ts';
 import { siteName } from '../ui/site-names.ts';
 import './page-dialog.css';
 
-/** So long a menu from which the question came may take to close, and to give the focus back to where it was. */
+/** How long a menu from which the question came may take to close and to give the focus back. */
 const MENU_MS = 300;
 
 export type PageDialog = { kind: string; text: string; url: string; initial: string };
 
-/** The page has something that would be lost. Staying is the answer of whoever presses a key without reading. */
+/** Asks whether to leave a page that has something to lose. Whoever presses a key without reading stays. */
 export const askToLeave = async (guest: HTMLElement): Promise<boolean> =>
   (await askOverPage(guest, { kind: 'leave', text: 'What you typed may be lost.', url: '', initial: '' })) !== null;
 
-/** The answer to a form can only be loaded again by sending that again, and with it perhaps an order or a payment. */
+/** Asks before a page is loaded again that answers a form. The form is sent again with it, and perhaps an order or a payment. */
 export const askToResend = async (guest: HTMLElement): Promise<boolean> =>
   (await askOverPage(guest, {
     kind: 'resend',
@@ -66,12 +66,13 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
     if (event.isTopLevel !== false) end(null);
   };
   for (const name of ['guest-closed', 'loadcommit']) guest.addEventListener(name, gone);
-  // The palette and menus keep it, and give it back when they close. A page within a dialog is not covered by that.
+  // The palette and menus keep the focus, and give it back when they close. A page within a dialog is not covered by the dialog.
   const takeFocus = () => {
     if (guest.closest('.dialog') || !isPageCovered())
       (field ?? buttons.querySelector<HTMLElement>('.primary'))?.focus();
   };
-  // What closes in the frame just now gives the focus back to the page, and pages that load out of sight take it.
+  // A menu that closes just now gives the focus back to the page, and pages that load out of sight take it. The question takes it
+  // back.
   box.addEventListener('focusout', () =>
     setTimeout(() => {
       const { activeElement } = document;
@@ -82,7 +83,7 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
   box.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') box.close('no');
     if (!event.repeat || field) return;
-    // Held since before the question, such as the key that closes tabs: no answer to it.
+    // A key that was held since before the question, such as the one that closes tabs, is no answer to it.
     event.preventDefault();
     event.stopPropagation();
   });

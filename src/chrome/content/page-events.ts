@@ -56,7 +56,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     if (remembered && !inPage) page.pendingRestore = history.tabPlace(tabId, url);
     const isNew = !inPage && url !== here?.url; // a new page has yet to say what it is called
     history.recordNavigation({ url, title: isNew ? undefined : here?.title });
-    // The address to wake at has served; kept any longer it would bring the tab back to an old page.
+    // `cachedUrl` and `goingTo` have served. Kept any longer, the address to wake at would bring the tab back to an old page.
     patch({
       url,
       ...way(),
@@ -91,7 +91,10 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     watch.restart();
   };
 
-  /** The engine sends no form of a secure page to an address that is not, and says nothing. A filter of ours speaks for itself. */
+  /**
+   * Tells the user that a form was not sent. The engine sends no form of a secure page to an unprotected address, and says nothing.
+   * When our own filter has refused the address, its warning tells.
+   */
   const refused = (url: string) => {
     if (!url.startsWith('http:') || !view.url.startsWith('https:') || assess(url)) return;
     const meta = `${new URL(url).host} would get it unprotected, for others to read on the way.`;

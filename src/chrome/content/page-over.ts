@@ -15,7 +15,7 @@ export const pagesOver = (frame: HTMLElement): GuestView[] =>
     (element) => views.get(element) ?? [],
   );
 
-/** `wanted` is where the page goes first. */
+/** Lays the page over another one. `wanted` is the address to which the page goes first. */
 export function layOver(page: GuestView, wanted: string, below: GuestView, place: PagePlace): void {
   const layer = document.createElement('div');
   layer.className = 'layer-over';

@@ -21,7 +21,10 @@ const listeners = new Set<() => void>();
 
 export const troubleOf = (tabId: string | null): Entry | null => (tabId !== null && troubles.get(tabId)) || null;
 
-/** Whatever happens in the page meanwhile, this stands until the user sends the tab elsewhere. */
+/**
+ * The threat that a tab was to open. Whatever happens in the page meanwhile, the warning stands until the user sends the tab
+ * elsewhere.
+ */
 export const threatTo = (tabId: string | null): Threat | null => (tabId !== null && threats.get(tabId)) || null;
 
 export function warnOfThreat(tabId: string, threat: Threat): void {
@@ -33,7 +36,7 @@ export function forgetThreat(tabId: string): void {
   if (threats.delete(tabId)) publish();
 }
 
-/** Where the tab wanted to go when that failed: what the user sees, and may want to correct. */
+/** The address that the tab could not open: what the user sees, and may want to correct. */
 export function failedAddress(tabId: string | null): string | null {
   const threat = threatTo(tabId);
   if (threat) return threat.url;

@@ -2,12 +2,15 @@
 import type { GuestView } from './guest-view.ts';
 import { answerField, askToLeave } from './page-dialog.ts';
 
-/** A page on a busy machine was seen to need seconds, and what was typed there would be lost without a word. */
+/**
+ * How long a page may take to say what it has to lose. On a busy machine pages were seen to need seconds, and what was typed there
+ * would be lost without a word.
+ */
 const OBJECTION_MS = 6000;
 
 /**
- * How a page ends. A closed tab can be had back as it was for a while, so only the page's own objection counts. Asleep, with its
- * window, or when another page takes its place, it loses what somebody has written there.
+ * Why a page ends. A closed tab can be had back as it was for a while, so only the page's own objection counts. A page that goes to
+ * sleep, closes with its window or is replaced by another one loses what somebody has written there.
  */
 export type End = 'tab' | 'sleep' | 'window' | 'elsewhere';
 
@@ -30,11 +33,17 @@ export async function minds(
   return Promise.race([answer, late]);
 }
 
-/** Only then is it worth asking. Who closes a page while a question lies over it has answered it. */
+/**
+ * Whether the page may have something to lose, so that asking it is worth the time. Who closes a page while a question lies over it
+ * has answered that question.
+ */
 export const mayObject = (view: GuestView): boolean =>
   view.touched && !answerField(view.element.parentElement ?? view.element);
 
-/** False when the page has something to lose and the user stays. `show` brings it in sight; `way` is for one that only goes on. */
+/**
+ * Asks the user when the page has something to lose. False when they stay. `show` brings the page in sight; `way` is for a page that
+ * only goes on.
+ */
 export async function mayEnd(
   view: GuestView,
   show = () => {},
@@ -42,7 +51,7 @@ export async function mayEnd(
   end: End = 'tab',
 ): Promise<boolean> {
   if (!mayObject(view) || !(await minds(view, way, { end }))) return true;
-  if (!mayObject(view)) return false; // asked already
+  if (!mayObject(view)) return false; // the question is open already
   show();
   return askToLeave(view.element);
 }

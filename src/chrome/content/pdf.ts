@@ -1,4 +1,4 @@
-/** Which tabs show a PDF file, by what their servers answered: address and title are what a page likes to say. */
+/** Which tabs show a PDF file. The answers of servers decide: address and title are whatever a page likes to say. */
 import { useSyncExternalStore } from 'react';
 import type { PdfFile, PdfResponse } from '../../shared/bridge/pages.ts';
 import { webContentsIdOf } from '../state/refs.ts';
@@ -17,7 +17,7 @@ function pdfName(text: string): string | null {
   try {
     name = decodeURIComponent(text);
   } catch {
-    /* a lone percent sign: the text as it is */
+    /* a lone percent sign: the text is used as it is */
   }
   name = name.trim();
   if (!/\.pdf$/i.test(name)) return null;
@@ -28,7 +28,7 @@ export class PdfResponseStore {
   #byPage = new Map<number, PdfResponse>();
   #listeners = new Set<() => void>();
 
-  /** An answer to an older navigation comes too late. */
+  /** Ignores a server's answer to an older navigation, which comes too late. */
   apply = (message: PdfResponse): void => {
     const known = this.#byPage.get(message.webContentsId);
     if (known && message.navigationId < known.navigationId) return;

@@ -10,13 +10,13 @@ import { popupHead } from './popup-head.ts';
 
 const popups = new WeakMap<Element, GuestView>();
 
-/** All of them end with the page over which they lie. */
+/** The popups over a page. All of them end with the page. */
 export const popupsIn = (place: HTMLElement): GuestView[] =>
   [...place.querySelectorAll(':scope > .popup-frame > controlledframe')].flatMap(
     (element) => popups.get(element) ?? [],
   );
 
-/** Whether the keyboard is in one of the pages of a tab, whichever. */
+/** Whether the keyboard is in the tab's page or in one of the pages over it. */
 const isInPage = (place: HTMLElement): boolean =>
   place.contains(document.activeElement) && document.activeElement?.localName === 'controlledframe';
 
@@ -71,7 +71,7 @@ export function floatPopup(popup: GuestView, wanted: string, opener: GuestView, 
     const isAnswer = target instanceof Element && target.closest('.page-dialog');
     if (key === 'Escape' && !isAnswer) void leave();
   });
-  // One with something to lose stays below what takes its place.
+  // A popup with something to lose stays open below the one that takes its place.
   frame.addEventListener('replaced', async () => {
     if (!mayObject(popup) || !(await minds(popup))) end();
   });

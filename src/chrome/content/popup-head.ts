@@ -3,7 +3,7 @@ import { isUnsafe } from '../state/unsafe-sites.ts';
 import { siteName } from '../ui/site-names.ts';
 import type { GuestView } from './guest-view.ts';
 
-/** `wanted` names nobody yet. */
+/** Makes the head of a popup. `wanted` is the address that the popup is to open. Until its page is there, the head names no site. */
 export function popupHead(popup: GuestView, wanted: string): HTMLElement {
   const head = document.createElement('header');
   let isComing = /^https?:/.test(wanted);

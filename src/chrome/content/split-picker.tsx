@@ -45,7 +45,7 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
     dispatch({ ...next, split: fillPane(state, next.activeTabId!) });
   };
   const pickApp = (app: DockApp) => openFresh(appHomeUrl(app) ?? homePage());
-  /** A whole address is meant as it stands, other words mean the first row. */
+  /** Enter opens a whole address as it was typed; other words choose the first row. */
   const enter = () => {
     const address = URL.parse(typedAddress(query) ?? '')?.href;
     const [tab, app] = [address ? candidates.find(({ url }) => url === address) : candidates[0], apps[0]];

@@ -7,7 +7,7 @@ import { openedByKeyboard } from '../ui/overlay/focus.ts';
 import type { Threat } from './page-trouble.ts';
 import './threat-card.css';
 
-/** Over a tab that was to open a known threat. No way leads on from here, only back. */
+/** The warning over a tab that was to open a known threat. No way leads on from here, only back. */
 export function ThreatCard({ tabId, threat, style }: { tabId: string; threat: Threat; style: CSSProperties }) {
   const { verdict, webContentsId } = threat;
   const { title, message, detail, testRoute } = threatWarningCopy(verdict);
@@ -16,9 +16,9 @@ export function ThreatCard({ tabId, threat, style }: { tabId: string; threat: Th
   const back = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => {
     const page = document.querySelector<HTMLElement>(`[data-tab-frame="${CSS.escape(tabId)}"]`);
-    if (page) page.inert = true; // whoever gives it the keyboard back, such as the address field
+    if (page) page.inert = true; // so that nothing gives the page the keyboard back, such as the address field when it closes
     back.current?.focus({ focusVisible: openedByKeyboard() });
-    // The engine gives it back all the same when a window of the page has just closed (seen in 156), or to nobody.
+    // When a popup of the page has just closed, Chromium 156 gives the page the keyboard all the same, or nobody gets it.
     const card = back.current?.closest('section');
     const keep = () =>
       setTimeout(() => {

@@ -8,7 +8,7 @@ import { forgetThreat, threatTo, warnOfThreat } from './page-trouble.ts';
 import type { TabPage } from './tab-page.ts';
 
 declare global {
-  /** Of the filter that judges this window's requests; without an engine there is none. */
+  /** The check of addresses that the filter of this window's requests uses. Undefined where there is no engine. */
   var vantleThreats: AssessThreat | undefined;
 }
 
@@ -17,7 +17,7 @@ export const assess = (url: string) => globalThis.vantleThreats?.(url) ?? null;
 type Blocked = Parameters<Parameters<typeof vantle.onThreatBlocked>[0]>[0];
 
 export class ThreatWarnings {
-  /** By the number of pages that we have yet to hear of. */
+  /** Threats in pages that have not said yet which tab they belong to, by the pages' numbers. */
   readonly #early = new Map<number, Blocked>();
   readonly #replace: (tabId: string, url: string) => Promise<void>;
 
@@ -26,7 +26,7 @@ export class ThreatWarnings {
     this.#replace = replace;
   }
 
-  /** Returns the way to stop. */
+  /** Hears what the main process has blocked, until the result is called. */
   listen(): () => void {
     return vantle.onThreatBlocked((blocked) => {
       const tabId = tabIdForWebContents(contentIdsRef.current(), blocked.webContentsId);
@@ -63,7 +63,7 @@ export class ThreatWarnings {
     warnOfThreat(tabId, { ...threat, webContentsId: view.id });
   }
 
-  /** To the page that is still there below the warning, or the last harmless one, or home. */
+  /** Leads the tab to the page that is still there below the warning, or to the last harmless one, or home. */
   leave(page: TabPage): void {
     const { tabId, view, behind } = page;
     void tell('threat-report-dismiss', { webContentsId: view.id });
@@ -72,6 +72,6 @@ export class ThreatWarnings {
     if (view.url && view.url !== 'about:blank') return;
     const last = (view.stacks.backStack ?? behind).findLast((url) => !assess(url));
     if (last) view.undo(last);
-    else void this.#replace(tabId, homePage()); // what was refused may still be ending, and would take the new load along
+    else void this.#replace(tabId, homePage()); // the page that was refused may still be ending, and would take a new load along
   }
 }

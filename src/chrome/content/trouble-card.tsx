@@ -3,7 +3,7 @@ import { openedByKeyboard } from '../ui/overlay/focus.ts';
 import { SiteAddress } from '../ui/site-address.tsx';
 import type { Trouble } from './page-trouble.ts';
 
-/** By the engine's error numbers; the rest is named by its number. */
+/** Words for the engine's error numbers. An error that is not listed is shown by its number. */
 const REASONS: Record<number, string> = {
   [-7]: 'The server took too long to answer.',
   [-21]: 'The network changed while the page was loading.',
@@ -28,7 +28,7 @@ export function TroubleCard({ trouble, style }: { trouble: Trouble & { recover()
   const [title, detail] = words(trouble);
   const reload = useRef<HTMLButtonElement>(null);
   const { kind } = trouble;
-  // The page that had the keyboard is gone. Who came by mouse needs no frame around the button.
+  // The button gets the keyboard, since the page that had it is gone. It gets no focus ring when the user came by mouse.
   useEffect(() => {
     if (kind !== 'unresponsive') reload.current?.focus({ focusVisible: openedByKeyboard() });
   }, [kind]);

@@ -32,7 +32,7 @@ export function watchPage(
   };
   return {
     restart: () => void follow(),
-    /** To another address within the document, which may stand where it stood. */
+    /** The page has gone to another address within the document, which may stand where it stood. */
     moved: () => {
       clearTimeout(settling);
       settling = setTimeout(() => void follow(), QUIET_MS);
@@ -47,12 +47,15 @@ export function watchPage(
 export const scrollScript = ({ x, y }: { x: number; y: number }): string =>
   `window.scrollTo(${Number(x)}, ${Number(y)})`;
 
-/** Both are one function's text in the page: what it looks at, and how long it waits for that to differ from `last`. */
+/**
+ * The script that samples the page. `whenDifferent` runs in the page as text, and gets what to look at, the last sample and how long
+ * to wait.
+ */
 const sampleScript = (last: string) => `(${whenDifferent})(() => ({
   url: location.href, scroll: { x: window.scrollX, y: window.scrollY }, form: ${buildClosedFormCaptureScript()},
 }), ${JSON.stringify(last)}, ${QUIET_MS})`;
 
-/** Runs in the page. */
+/** Runs in the page: answers a sample as soon as it differs from the last one. */
 function whenDifferent(look: () => Sample, last: string, quietMs: number): Promise<Sample> {
   return new Promise((resolve) => {
     const names = ['scroll', 'input', 'change'];

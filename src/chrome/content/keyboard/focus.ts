@@ -7,7 +7,7 @@
 
 import { FIELDS } from './written.ts';
 
-/** Sooner the engine has not moved it yet, and asking again would only start the steps anew. */
+/** How long the engine gets to move the keyboard. Asking again sooner would only start the steps anew. */
 const MOVE_MS = 300;
 
 let isHere = true;
@@ -28,12 +28,12 @@ addEventListener(
 );
 
 const RETAKES = 4;
-/** Ends what holds the keyboard for a field. */
+/** Ends the hold of the field that `holdKeyboard` keeps the keyboard for. */
 let letGo = () => {};
 
 /**
- * For a field of the frame that was just asked for. A page that has come at the same moment takes the keyboard late, and then each
- * side believes that the other has it. Returns what lets go.
+ * Keeps the keyboard in a field of the frame that was just asked for. A page that has come at the same moment takes the keyboard late,
+ * and then each side believes that the other has it. Returns the function that ends the hold.
  */
 export function holdKeyboard(field: HTMLElement): () => void {
   letGo();
@@ -44,7 +44,7 @@ export function holdKeyboard(field: HTMLElement): () => void {
     const isOthers = focused !== field && focused !== document.body && focused?.localName !== 'controlledframe';
     if (isOthers || ++looks > RETAKES) return clearInterval(timer);
     if (focused === field && isHere) return;
-    if (focused instanceof HTMLElement) focused.blur(); // or the engine has nothing to do
+    if (focused instanceof HTMLElement) focused.blur(); // otherwise the engine sees no change and does not move the keyboard
     field.focus();
   }, MOVE_MS);
   const end = () => clearInterval(timer);
@@ -53,14 +53,14 @@ export function holdKeyboard(field: HTMLElement): () => void {
   return end;
 }
 
-/** Somebody has pressed in a page, of which the frame's own document hears nothing. */
+/** Ends the hold when somebody has pressed in a page, since the frame's own document hears nothing of such a press. */
 export const letFieldGo = (): void => letGo();
 
-/** Longer than it takes until the tab is there that a press has asked for. */
+/** Longer than it takes until a tab is there that was asked for by a press. */
 const PRESS_MS = 500;
 let pressed = -PRESS_MS;
 
-/** Who presses a button of the frame with the mouse goes on typing in the page. */
+/** Remembers the press of a button in the frame: whoever presses one with the mouse goes on typing in the page. */
 export function leaveKeyboard(event: MouseEvent): void {
   const { target } = event;
   if (!(target instanceof Element) || !target.closest('.sb, .topbar')) return;
@@ -68,10 +68,12 @@ export function leaveKeyboard(event: MouseEvent): void {
   if (!target.closest('input, textarea, [contenteditable], [draggable=true]')) event.preventDefault();
 }
 
-/** When the user has asked for what is just opening. In milliseconds since the epoch. */
+/** When the user asked for the part of the frame that is just opening, in milliseconds since the epoch. */
 export const pressedSince = (): number => performance.timeOrigin + (isPressedFor() ? pressed : performance.now());
 
-/** Whether another tab comes to the front since the user has just pressed there. */
+/**
+ * Whether the user has just pressed in the sidebar or the top bar, so that a tab which comes to the front now is the one they meant.
+ */
 export const isPressedFor = (): boolean => performance.now() - pressed < PRESS_MS;
 
 /** Who goes to another tab means its page with what they type next, whichever field of the frame they come from. */
@@ -89,7 +91,7 @@ export function giveKeyboard(element: HTMLElement, { isAstray = false } = {}): v
   if (document.activeElement === element) {
     if (!isAstray && !isHere) return;
     if (performance.now() - moved < MOVE_MS) return;
-    element.blur(); // or the engine has nothing to do
+    element.blur(); // otherwise the engine sees no change and does not move the keyboard
   }
   moved = performance.now();
   element.focus();

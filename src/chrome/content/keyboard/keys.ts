@@ -33,7 +33,7 @@ export function Keys() {
   const act = useCommand();
   const getState = useGetState();
   useEffect(() => {
-    let place = ''; // the command whose place is meant by what pages still send
+    let place = ''; // the last command that took the keyboard from a page: keys that pages still send are meant for what it has opened
     const run = (command: string) => {
       if (TAKES_KEYBOARD.has(command)) place = command;
       if (PALETTE.has(command) && topDialog()) return; // the palette would open below the dialog
@@ -83,7 +83,7 @@ export function Keys() {
   return null;
 }
 
-/** Escape in a page that a dialog shows is meant for the dialog. Popups of pages hear it from the main process, and only once. */
+/** Escape in a page that a dialog shows is meant for the dialog. Popups hear of that Escape from the main process, and only once. */
 const escapeDialog = (): boolean => pressEscape(document.activeElement?.closest('[role=dialog]:not(.popup-frame)'));
 
 function pressEscape(dialog: Element | null | undefined): boolean {

@@ -1,15 +1,15 @@
 /**
- * A page in which the user asked for the address field or another tab. What is typed next may still go there, and comes here by a
- * longer way than what the frame hears itself: on a slow machine "Enter" was here before the address.
+ * Keeps track of a page in which the user asked for the address field or another tab. What is typed next may still go to that page,
+ * and comes here by a longer way than what the frame hears itself: on a slow machine "Enter" was here before the address.
  */
 
-/** One that hangs never says that it has told all. */
+/** A page that hangs never says that it has told all, so it is waited for no longer than this. */
 const SILENCE_MS = 3000;
 
 type Leaving = { toldAll: Promise<void>; end(): void; timer: ReturnType<typeof setTimeout> };
 let leaving: Leaving | null = null;
 
-/** Null when everything typed before this moment is here. */
+/** Settles when the page that was left has sent on all that was typed there. Null when nothing is missing. */
 export const lettersToCome = (): Promise<void> | null => leaving?.toldAll ?? null;
 
 export function pageIsLeft(): void {

@@ -8,11 +8,11 @@ import type { GuestView } from '../guest-view.ts';
 import { DRAWN } from './first-picture.ts';
 import { giveKeyboard, pressedSince } from './focus.ts';
 
-/** The visited page may take the keyboard back for so long; later it is the user who goes there. */
+/** For so long the visited page may take the keyboard back by itself; later it is the user who goes there. */
 const CONTESTED_MS = 1200;
 const LOOK_MS = 60;
 
-/** Some have none: then they get the keyboard all the same. */
+/** Waits until a field of the page has the caret. Some pages have no field: after a moment they get the keyboard all the same. */
 const CARET = `new Promise((resolve) => {
   const end = performance.now() + 1500;
   const look = () => {
@@ -23,16 +23,19 @@ const CARET = `new Promise((resolve) => {
   look();
 })`;
 
-/** Whoever gets what the visited page has heard too late, and sends after us. */
+/** Gets the keys that the visited page has heard too late, and sends on to the frame. */
 let receiver: ((key: TimedKey) => void) | null = null;
 
-/** False when nobody waits for it. */
+/** Hands a key to the page that is waited for. False when there is none. */
 export function takeForPage(key: TimedKey): boolean {
   receiver?.(key);
   return receiver !== null;
 }
 
-/** `box` can have the focus. Answers what gives all of it to the page, or to nobody. */
+/**
+ * Takes the keyboard into `box`, which must be able to have the focus, and keeps what is typed. `give` hands all of it to the page,
+ * `stop` drops it.
+ */
 export function waitForPage(box: HTMLElement): { give(view: GuestView): void; stop(): void } {
   const ends = new AbortController();
   const { signal } = ends;
@@ -84,7 +87,7 @@ export function waitForPage(box: HTMLElement): { give(view: GuestView): void; st
   };
 }
 
-/** The press that asked for the page gives the keyboard to this document, a moment later. */
+/** Gives the page the keyboard more than once: the press that asked for the page gives the keyboard to this document a moment later. */
 function giveForGood(element: HTMLElement): void {
   giveKeyboard(element);
   const stop = lookAgain(() => {

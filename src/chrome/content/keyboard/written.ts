@@ -1,4 +1,4 @@
-/** Whether somebody writes in a text field of the frame. One that merely has the keyboard since then keeps nobody waiting. */
+/** Whether somebody writes in a text field of the frame. A field that merely still has the keyboard keeps nobody waiting. */
 
 /** Where text is written. */
 export const FIELDS =
