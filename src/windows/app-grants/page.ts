@@ -27,7 +27,7 @@ const appGrants: WindowScript<AppGrants> = ({ given, say, on, close }) => {
     const note = make('div', `Programs in ${folder} run under the account ${account}.`);
     note.className = 'note';
     const remove = button('Remove…', `Remove the account of ${folder}`, () => {
-      remove.disabled = true; // until the list comes again
+      remove.disabled = true; // until the main process sends the new list
       say('remove-project', id);
     });
     const row = make('div', make('div', name, note), remove);

@@ -19,7 +19,7 @@ export type ChooseFile = {
     /** There is a file of that name: replace it? */
     exists: [typed: string, name: string];
   };
-  /** The path. */
+  /** The path that was chosen. */
   answer: string;
 };
 

@@ -86,7 +86,7 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
     problem.textContent = '';
     if (mode !== 'save') name.value = '';
     const parts = folder.path.split('/').filter(Boolean);
-    if (mode === 'folder') name.placeholder = parts.at(-1) ?? '/'; // chosen when nothing else is
+    if (mode === 'folder') name.placeholder = parts.at(-1) ?? '/'; // the open folder, chosen when nothing else is
     const crumbs = [make('button', { type: 'button', onclick: () => say('show', '/') }, '/')];
     for (const [index, part] of parts.entries())
       crumbs.push(

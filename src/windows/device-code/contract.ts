@@ -1,4 +1,4 @@
-/** The user signs in to the code host elsewhere, with a short code from here. Closing the window ends that. */
+/** The user signs in to the code host elsewhere, with a short code from here. Closing the window ends the sign-in. */
 export type DeviceCode = {
   name: 'device-code';
   given: {

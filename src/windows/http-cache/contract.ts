@@ -4,7 +4,7 @@ export type HttpCache = {
   given: { megabytes: number };
   says: { save: [typed: string] };
   hears: {
-    /** What was made of the typed text. */
+    /** The size that was read from the typed text, and holds from now on. */
     saved: [megabytes: number];
     failed: [why: string];
   };

@@ -2,7 +2,7 @@ export type PasskeyPin = {
   name: 'passkey-pin';
   given: { mode: PinMode; line: string; least: number };
   says: {
-    /** What was entered. Wrong when it is about a change, the window stays and says so. */
+    /** The PIN so far and the new one, as entered. When the change fails, the window stays open and hears the problem. */
     change: [current: string, next: string];
   };
   hears: { problem: [text: string] };

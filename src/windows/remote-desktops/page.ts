@@ -15,7 +15,6 @@ const remoteDesktops: WindowScript<RemoteDesktops> = ({ given, say, on, close })
     say('allow-host', allowed);
   };
   label.value = given.deviceLabel;
-  // Saved is what can be saved no longer.
   const save = get('save') as HTMLButtonElement;
   let saved = given.deviceLabel;
   const look = () => {

@@ -3,11 +3,11 @@ export type Terminal = {
   name: 'terminal';
   given: null;
   says: {
-    /** Its page can show something from now on; said again when it was loaded anew. */
+    /** The window's page can show output from now on. Said again when the page was loaded anew. */
     ready: [size: TerminalSize];
     resize: [size: TerminalSize];
     input: [text: string];
-    /** What older programs take for a mouse: a character for each byte. */
+    /** Reports of the mouse in the form that older programs expect: a character for each byte. */
     bytes: [text: string];
     /** So many characters of the output are on the screen. */
     shown: [characters: number];

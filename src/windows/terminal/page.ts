@@ -7,7 +7,7 @@ import type { Terminal } from './contract.ts';
 import '@xterm/xterm/css/xterm.css';
 import './page.css';
 
-/** Said so seldom that it costs nothing, and soon enough for a program that waits for it. */
+/** After so many characters the window says that they are shown: seldom enough to cost nothing, soon enough for a program that waits. */
 const SHOWN_CHARACTERS = 50_000;
 
 const terminal: WindowScript<Terminal> = ({ say, on, close }) => {
@@ -49,7 +49,7 @@ const terminal: WindowScript<Terminal> = ({ say, on, close }) => {
   on('exit', (code) => {
     screen.options.disableStdin = true;
     const how = code === 0 ? '' : ` with code ${code}`;
-    // What it has left switched on: colours, reports of the mouse, the second screen.
+    // Takes back what the program has left switched on: colours, reports of the mouse, the second screen.
     const isElsewhere = screen.buffer.active.type === 'alternate';
     screen.write(`\x1b[0m\x1b[?1000;1002;1003l\x1b[?25l${isElsewhere ? '\x1b[?1049l' : ''}`);
     screen.write(`\r\n\x1b[2mThe program has ended${how}. Press Enter to close this window.\x1b[0m`);
