@@ -22,7 +22,7 @@ type Parts = {
 };
 export type ClientCall = (one: ProjectWindow, given: Record<string, unknown>) => unknown;
 
-/** Of the window's menu, and the keys for some of them. */
+/** Actions of the window's menu that the client carries out, under its own names for them. Some have keys. */
 const CLIENT_ACTIONS: Record<string, string> = {
   'file.newProject': 'newProject',
   'file.newProjectTab': 'newProjectTab',

@@ -19,7 +19,7 @@ export type IpcParts = {
     capture(url: string, size: Size): Promise<string>;
     run(url: string, script: string, size: Size, timeoutMs: number): Promise<unknown>;
   };
-  /** Of the window in front; null when there is none. */
+  /** A picture of the window in front; null when there is none. */
   capture(): Promise<Picture> | null;
   /** Every page, and those of them that show a provider's site. */
   pages(): { all: Contents[]; providers: Contents[] };

@@ -68,7 +68,7 @@ export function readLooks(file: string): { theme: ResolvedTheme | 'auto'; zoom: 
 
 export const zoomFactor = (level: number): number => 1.2 ** level;
 
-/** The next of 60, 70, … 300 per cent. What is nearer than half a step of the eye does not count. */
+/** The next of 60, 70, … 300 per cent. A step of less than half a per cent is skipped, since nobody would see it. */
 export function stepZoomLevel(level: number, direction: 1 | -1): number {
   const now = zoomFactor(level) * 100;
   const buckets = Array.from({ length: 25 }, (_, index) => 60 + index * 10);

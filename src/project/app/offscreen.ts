@@ -4,7 +4,7 @@ import type { OpenUnseen, UnseenBrowser, UnseenPage } from '../../platform/index
 
 export type Size = { width: number; height: number };
 
-/** What has not loaded by then is taken as it is: whoever asked sees the error, or half a page. */
+/** A page that has not loaded by then is taken as it is: whoever asked sees the error, or half a page. */
 const LOAD_MS = 8000;
 /** Time for the page to draw after it has loaded. */
 const SETTLE_MS = 250;

@@ -1,11 +1,11 @@
-/** Who serves at a port of this machine. Everybody who works here can listen at one that has become free, or at its other address. */
+/** Who serves at a port of this machine. Any of its users can listen at a port that has become free, or at the port's other address. */
 import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import { connect, createServer, type Server } from 'node:net';
 
 const LISTENS = '0A';
 
-/** Whether all who listen at it run as this user. Where the system does not say, they count as such. */
+/** Whether all programs that listen at the port run as this user. Where the system does not say, they count as such. */
 export async function isOwnPort(port: number): Promise<boolean> {
   const tables = await Promise.all(
     ['tcp', 'tcp6'].map((name) => readFile(`/proc/net/${name}`, 'utf8').catch(() => '')),
@@ -22,8 +22,8 @@ export async function isOwnPort(port: number): Promise<boolean> {
 }
 
 /**
- * The engine tries "localhost" at `::1` first. Where the server behind this port listens at 127.0.0.1 alone, its other address is taken
- * here and leads there, so that nobody else can have it. Null when it is taken already, or there is no such address.
+ * The engine tries "localhost" at `::1` first. Where the server at this port listens at 127.0.0.1 alone, we take `::1` and lead to that
+ * server, so that nobody else can have the address. Null when somebody has it already, or the machine has no `::1`.
  */
 export async function holdOtherAddress(port: number): Promise<Server | null> {
   const server = createServer((from) => {

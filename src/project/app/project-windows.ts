@@ -10,7 +10,7 @@ import type { StartupProgress } from './sidecar.ts';
 import { keepWindowPlace, loadWindowPlace } from './window-place.ts';
 
 export type CreateWindowOptions = {
-  /** A tab was torn out: the window opens beside the one that it was in. */
+  /** A tab was torn out: the new window opens beside the one that the tab was in. */
   fromTearOut?: boolean;
   /** Told to the client in its address. */
   initialUrlParams?: Record<string, string>;
@@ -40,12 +40,12 @@ type Parts = {
   allClosed(): void;
 };
 
-/** Trying again changes nothing. */
+/** A failure that trying again would not mend. */
 export class Hopeless extends Error {}
 
 const SIZE = { width: 1400, height: 900 };
 const TORN_BY = 40;
-/** For a client that has loaded but does not say that it has painted. */
+/** A client that has loaded but does not say that it has painted is shown after this time. */
 const PAINT_MS = 250;
 const LONGEST_PAINT_MS = 8000;
 const ABORTED = -3;
@@ -58,7 +58,7 @@ export class ProjectWindows {
   readonly #hasWindow = Promise.withResolvers<void>();
   #forgotten: Promise<void> | null = null;
   #log: LogFile | null = null;
-  /** The first window of a launch has nothing to skip. */
+  /** Only later windows of a launch skip the client's opening picture. */
   #isFirst = true;
 
   constructor(parts: Parts) {
@@ -72,7 +72,7 @@ export class ProjectWindows {
   all(): ProjectWindow[] {
     return [...this.#windows.values()];
   }
-  /** The one in front, or the oldest. */
+  /** The window in front, or the oldest one. */
   front(): ProjectWindow | undefined {
     return this.all().find(({ window }) => window.focused) ?? this.all()[0];
   }
@@ -89,7 +89,7 @@ export class ProjectWindows {
     const torn = fromTearOut ? this.front()?.window.normalBounds : undefined;
     const place = loadWindowPlace(file, platform.displays.all());
     const { theme: chosen, zoom } = readLooks(join(folder, 'settings.json'));
-    // Also for the next start, whose window is seen before anybody can say how it should look.
+    // The theme also holds for the next start, whose window is seen before anybody can say how it should look.
     platform.theme.source = chosen === 'auto' ? 'system' : isDark(chosen) ? 'dark' : 'light';
     const theme = chosen !== 'auto' ? chosen : platform.theme.dark ? 'dark' : 'light';
     const palette = THEME_PALETTES[theme];
@@ -119,7 +119,7 @@ export class ProjectWindows {
       },
     };
     this.#isFirst = false;
-    // From now on, so that one which is closed while it waits lets everything go as well.
+    // Listed before its client has come, so that a window which is closed while it waits lets everything go as well.
     this.#windows.set(window.id, one);
     window.once('closed', () => {
       this.#windows.delete(window.id);
@@ -139,7 +139,7 @@ export class ProjectWindows {
     return one;
   }
 
-  /** With it those that had given up, which waited for the same sidecar. */
+  /** Connects the window, and with it those that had given up waiting for the same sidecar. */
   #connectAll(one: ProjectWindow): void {
     for (const each of this.all()) if (each === one || each.state.problem) void this.#connect(each);
   }
@@ -158,7 +158,10 @@ export class ProjectWindows {
     }
   }
 
-  /** The sidecar knows who is signed in; what an earlier run has left would contradict it. Once a window is there, since the engine needs one for it. */
+  /**
+   * Deletes the sign-in that an earlier run has left: it would contradict the sidecar, which knows who is signed in. Waits for the first
+   * window, since the engine needs one for this.
+   */
   #forgetSignIn(): Promise<void> {
     const { platform, settings } = this.#parts;
     this.#forgotten ??= this.#hasWindow.promise
@@ -175,7 +178,7 @@ export class ProjectWindows {
     this.#show(one, { problem, canTryAgain, painted: false });
   }
 
-  /** The sidecar serves the same pages elsewhere. */
+  /** The sidecar serves the same pages at another port from now on. */
   moveTo(port: number): void {
     for (const one of this.all()) {
       const url = URL.parse(one.page?.url || one.state.url);
@@ -198,7 +201,7 @@ export class ProjectWindows {
     if (wish === 'close') window.close();
   }
 
-  /** By a key: the client may have something to lose. */
+  /** Closes the window by a key. Its page asks first if the client has something to lose. */
   leave({ window }: ProjectWindow): void {
     void window.contents.run('leaveWindow()').catch(() => {}); // the window has gone
   }

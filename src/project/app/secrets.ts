@@ -32,7 +32,7 @@ export class PublishSecrets {
   }
 
   clearAll(): void {
-    this.#read(); // without a keyring nothing is touched
+    this.#read(); // throws without a keyring, so that nothing is touched
     this.#write({});
   }
 

@@ -16,9 +16,9 @@ import { holdOtherAddress, isOwnPort } from './own-port.ts';
 export type StartupProgress = { stage: string; message: string };
 
 type Parts = {
-  /** Its first script. */
+  /** The sidecar's first script. */
   entry: string;
-  /** Where it finds what only we can do, and what it shows there to be let in. */
+  /** Where the sidecar finds what only this program can do, and the token that lets it in there. */
   ipc: { port: number; token: string };
   isLocal: boolean;
   /** Whether the program is ending: then the sidecar does not come back. */
@@ -48,12 +48,12 @@ const STAGES: [words: RegExp, stage: string, message: string][] = [
 ];
 const READY = { stage: 'ready', message: 'Ready' };
 const WAITS = { poll: 500, heartbeat: 60_000, start: 15 * 60_000, again: 1000, calm: 60_000, grace: 3000 };
-/** After so many crashes within a minute it is left alone. */
+/** After so many crashes within a minute the sidecar is not started again. */
 const MOST_CRASHES = 3;
 const SIGNED_IN = '__VANTLE_OAUTH_COMPLETE__';
 const HEAP = '--max-old-space-size=4096';
 
-/** What a line of its output says of its start. Lines may begin with the time. */
+/** What a line of the sidecar's output says of its start. Lines may begin with the time. */
 export function classifySidecarLine(line: string): StartupProgress | null {
   const body = line.replace(/^\s*\[[\d:.TZ-]+\]\s*/, '').trim();
   const found = STAGES.find(([words]) => words.test(body));
@@ -128,7 +128,7 @@ export class Sidecar {
     };
     this.#follow(child, (progress) => {
       stage = progress.stage;
-      // A word may speak of anything; whether it serves its page is what counts.
+      // The word for "ready" may speak of anything, so we look whether the sidecar serves its page.
       if (stage === 'ready') void look();
       else tell(progress);
     });
@@ -159,7 +159,7 @@ export class Sidecar {
       await ready.promise;
     } catch (error) {
       complain(`[sidecar] did not start (stage=${stage}): ${(error as Error).message}`);
-      void child.end(this.#waits.grace); // or the next one would meet it on the same data
+      void child.end(this.#waits.grace); // or the next sidecar would meet this one on the same data
       throw error;
     } finally {
       ended.abort();
@@ -185,7 +185,7 @@ export class Sidecar {
       const progress = classifySidecarLine(line);
       if (progress) heard(progress);
     });
-    lines(stderr, (line) => log(`[sidecar:err] ${line}`)); // its own affair, which no report takes along
+    lines(stderr, (line) => log(`[sidecar:err] ${line}`)); // the sidecar's own affair, which no report takes along
   }
 
   async #ended(running: Running, code: number | null, signal: string | null): Promise<void> {
@@ -213,7 +213,7 @@ export class Sidecar {
   }
 }
 
-/** Reported as well. */
+/** Logs the line, also where reports take it along. */
 function complain(line: string): void {
   console.error(line);
   appendToLogFile(`[${new Date().toISOString()}] ERROR ${scrubAddresses(line)}`);

@@ -108,7 +108,7 @@ async function run(): Promise<void> {
   const tell = ({ page }: ProjectWindow, event: string, data: unknown) =>
     page?.sendToOrigin(`http://localhost:${port}`, EVENT, { event, data });
   let forget = () => {};
-  /** The sidecar's own pages are ours for as long as it serves them there; 0: it does not. */
+  /** The pages at this port are ours for as long as the sidecar serves them there; 0: it serves none. */
   const trust = (next: number) => {
     if (next === port) return;
     forget();
@@ -139,7 +139,7 @@ async function run(): Promise<void> {
     },
   });
 
-  /** Both are there from the first window that asks to the end of the last one. */
+  /** Sidecar and server run from the first window that asks to the end of the last one. */
   let behind: Promise<{ ipc: IpcServer; sidecar: Sidecar }> | null = null;
   const sidecar = async () => {
     if (!entry) throw new Hopeless(NO_SIDECAR);

@@ -20,7 +20,7 @@ export const ImageAttachment = z.object({
 
 export const ChatMessage = z.object({
   id: text,
-  /** The model never sees those of "status". */
+  /** The model never sees messages of the role "status". */
   role: z.enum(['user', 'assistant', 'system', 'tool', 'judge', 'status']),
   parts: z.array(z.object({ type: text, data: any })),
   created_at: num.optional(),
@@ -94,7 +94,7 @@ export const chatRequests = {
     output: switched,
   }),
   codingAgentSetReasoningEffort: req({
-    /** The highest is for new sessions only. */
+    /** The highest effort is for new sessions only. */
     input: { ...session, effort: reasoningEffortSchema.exclude(['max']) },
     output: done,
   }),

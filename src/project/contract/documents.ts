@@ -6,7 +6,7 @@ declare const VANTLE_BUILD_ID: string | undefined;
 /** When the client was built, in milliseconds; whoever builds it sets this. Else it tells one run from the next. */
 export const buildId: string = typeof VANTLE_BUILD_ID === 'string' ? VANTLE_BUILD_ID : String(Date.now());
 
-/** Both are the user's own: kept at hand by the client, in no list that others follow. */
+/** Both documents below are the user's own: kept at hand by the client, in no list that others follow. */
 const meta = { cache: true, trackable: false, public: false, cascadeFrom: null, db: 'd1' } as const;
 
 export const UserSchema = z.object({

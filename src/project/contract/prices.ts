@@ -100,7 +100,7 @@ export function sweTier(score: number): SweTier {
   return { label: 'weak', color: '#ef4444' };
 }
 
-/** Outside, ids may end with a date. */
+/** Our name for a model by its id at the provider, which may end with a date. */
 export function canonicalizeAnthropicModelId(outsideId: string): TextGenModel | null {
   const known = Object.keys(textGenModelData).find(
     (id) => id.startsWith('claude_') && outsideId.startsWith(id.replaceAll('_', '-')),

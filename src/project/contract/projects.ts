@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { bool, done, num, project, req, text } from './define.ts';
 
 const place = { name: text, path: text };
-/** Made by the client. What is under way tells it again with its progress, and `cancelTask` ends it. */
+/** An id that the client makes up for a task. The task's progress is told with it, and `cancelTask` ends the task by it. */
 const task = { taskId: text.optional() };
 const ran = { ...done, output: text };
 
@@ -11,7 +11,7 @@ export const OpenProjectEntry = z.object({
   ...place,
   addedAt: num,
   lastActivityAt: num,
-  /** Its development server was stopped for want of use, and starts again with the next. */
+  /** The project's development server was stopped since nobody used it, and starts again when somebody does. */
   hibernated: bool,
 });
 
@@ -57,7 +57,7 @@ export const projectRequests = {
     output: {
       projects: z.array(OpenProjectEntry),
       activePath: text.nullable(),
-      /** Comes along so that the client is laid out without a second question. */
+      /** The active project's layout, sent along so that the client need not ask for it. */
       activeLayoutContent: text.nullable(),
     },
   }),

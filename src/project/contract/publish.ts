@@ -57,11 +57,11 @@ export const PublishStepNarration = z.object({
   error: text.optional(),
 });
 
-/** The user signs in first, then presses a button. Not needed where one of the two signs shows that it is done already. */
+/** The user signs in first, then presses a button. Not needed where the page's address or an element shows that this is done already. */
 export const PublishHumanGate = z.object({
   prompt: text,
   buttonLabel: text.optional(),
-  /** The page is loaded again then, so that the steps begin on one they know. */
+  /** Loads the page again after the sign-in, so that the steps begin on a page that they know. */
   reloadAfter: bool.optional(),
   signedInUrlPattern: text.optional(),
   signedInSelector: text.optional(),
@@ -75,7 +75,7 @@ export const PublishCaptureRequest = z.object({
   selectors: z.object({
     tokenField: texts,
     confirmButton: texts.optional(),
-    /** Keeps what another state of the page left there from being taken for the token. */
+    /** What a token looks like. Keeps anything else that the page has left in the field from being taken for one. */
     tokenValuePattern: text.optional(),
   }),
   actions: z.array(PublishCaptureAction).default([]),
@@ -104,9 +104,9 @@ export const PublishState = z.object({
 });
 
 export const publishRequests = {
-  /** Null before the first time. */
+  /** Null before the project is published for the first time. */
   publishGetDeployTarget: req({ input: project, output: { target: PublishDeployTarget.nullable() } }),
-  /** Null when nothing was begun. */
+  /** Null when no publishing was begun. */
   publishGetStatus: req({ input: project, output: { state: PublishState.nullable() } }),
   /** What the client read from a provider's page, or the user pasted. */
   publishProvideManualPaste: req({ input: { ...project, provider: CaptureProvider, value: text }, output: done }),

@@ -15,7 +15,7 @@ export const ModelMode = z.discriminatedUnion('kind', [
   /** A session that runs no model itself and leads others. */
   z.object({ kind: z.literal('max') }),
   z.object({ kind: z.literal('single'), model: text }),
-  /** Of stored sessions only, like "auto-cheap": they go on with a newer mode. */
+  /** Only in stored sessions, like "auto-cheap": they go on with a newer mode. */
   z.object({ kind: z.literal('mid'), survivor: text }),
   z.object({ kind: z.literal('auto-cheap') }),
   z.object({ kind: z.literal('group'), models: texts, personas: z.record(text, text).optional() }),
@@ -164,7 +164,7 @@ export const EvalGradeResult = z.object({
 
 export const SessionEvalState = z.object({
   taskName: text,
-  /** Counts from 0, and is the one to send next. */
+  /** The turn to send next, counted from 0. */
   currentTurnIndex: num,
   runStartedAt: text.optional(),
   evalGradeResult: EvalGradeResult.nullable().optional(),
@@ -228,10 +228,10 @@ export const SessionSnapshot = z.object({
   parentSessionId: text.optional(),
   maxModeWinnerSessionId: text.optional(),
   ...usage,
-  /** What an outside agent says it cost, where one did the work. */
+  /** The cost that an outside agent names, where one did the work. */
   billedCost: num.optional(),
   perModel: PerModel.default([]),
-  /** The sums of the sessions that this one started, which has none of its own. */
+  /** The sums of the sessions that this one started, for a session that runs no model itself. */
   peerTotals: z.object({ ...usage, perModel: PerModel, peerCount: num }).optional(),
   contextTokens: num.optional(),
   contextBudget: num.optional(),

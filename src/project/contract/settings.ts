@@ -85,7 +85,7 @@ function patched(record: Fields, patch: Fields): Fields {
 const isRecord = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** Once "none" was a pollinator; now there is a switch. */
+/** Older settings switch the pollinator off by choosing "none"; now there is a switch for that. */
 export function renewSettings(stored: UserSettings): UserSettings {
   const { pollinator, ...codingAgent } = stored.codingAgent;
   return pollinator === 'none' ? { ...stored, codingAgent: { ...codingAgent, pollinatorEnabled: false } } : stored;

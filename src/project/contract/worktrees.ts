@@ -12,7 +12,7 @@ export const FinishResult = z.object({
   stage: FinishStage.optional(),
   /** Changes in the main checkout that nobody committed. */
   dirtyFiles: texts.optional(),
-  /** This and the rest are for the review. */
+  /** From here on: what the user sees at the review. */
   proposedCommitMessage: text.optional(),
   parentBranch: text.optional(),
   sessionBranch: text.optional(),
@@ -53,7 +53,7 @@ export const SessionListEntry = z.object({
   model: text,
   totalTokens: num,
   totalCost: num,
-  /** Older sidecars do not tell; then `updated_at` stands for it. */
+  /** Missing from older sidecars; then `updated_at` stands for it. */
   lastViewedAt: num.optional(),
   parentSessionId: text.optional(),
   kind: z.literal('main').optional(),

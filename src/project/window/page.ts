@@ -17,15 +17,15 @@ element('close').addEventListener('click', () => void leave());
 let client: GuestView | null = null;
 
 declare global {
-  /** For the program, when a key closes the window. */
+  /** Called by the program when a key closes the window. */
   var leaveWindow: () => Promise<void>;
 }
 globalThis.leaveWindow = leave;
-/** After a question, if the client has something to lose. */
+/** Closes the window, after a question if the client has something to lose. */
 async function leave(): Promise<void> {
   if (!client || (await mayEnd(client))) wish('close');
 }
-// The desktop closes the window.
+// The desktop may close the window too, and the same question comes first.
 addEventListener('beforeunload', (event) => {
   if (!client || !mayObject(client)) return;
   event.preventDefault();
