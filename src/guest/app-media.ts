@@ -9,7 +9,7 @@ type Kind = 'videoinput' | 'audioinput';
 type Preferred = Partial<Record<Kind, string>>;
 
 const KINDS = ['video', 'audio'] as const;
-/** Chosen to show and say nothing. */
+/** The choice of a device that shows and says nothing. */
 const MUTED = '__mute__';
 const QUIET_MS = 150;
 const LOOK_MS = 1000;
@@ -40,7 +40,7 @@ export function preferDevices({ invoke, on }: QuibHost): void {
     return devices.find((one) => one.kind === kind && wanted === (one.label || one.deviceId))?.deviceId ?? '';
   };
 
-  /** The same wish for the devices that the user prefers, where the page has no choice of its own. */
+  /** The page's wish with the devices that the user prefers, where the page has not chosen one itself. */
   const preferring = async (wish: MediaStreamConstraints): Promise<MediaStreamConstraints> => {
     const better = { ...wish };
     for (const kind of KINDS) {
@@ -52,7 +52,7 @@ export function preferDevices({ invoke, on }: QuibHost): void {
     return better;
   };
 
-  /** All in one question to the user. */
+  /** Asks for camera and microphone together, so that the user gets one question. */
   const capture = async (wish: MediaStreamConstraints): Promise<MediaStream> => {
     const better = await preferring(wish);
     const stream = await ask(better).catch((error: DOMException) => {

@@ -111,7 +111,9 @@ export function offerAppPush({ invoke, on }: QuibHost): void {
   else addEventListener('load', () => offerInstall(call), { once: true });
 }
 
-/** What the engine's types have can only be read from its own objects, so all of it is laid over. */
+/**
+ * An object of one of the engine's types. The type's own members can only be read from the engine's objects, so ours lie over all of them.
+ */
 function ofKind(kind: object | null, members: object): object {
   const made = Object.create(kind);
   for (const [name, value] of Object.entries(members))
@@ -119,7 +121,7 @@ function ofKind(kind: object | null, members: object): object {
   return made;
 }
 
-/** An app that brings a button for it learns that it can be used. */
+/** Tells an app that it can be installed, so that it can show a button of its own for this. */
 function offerInstall(call: (channel: string) => Promise<unknown>): void {
   if (!document.querySelector('link[rel~="manifest"]')) return;
   if (!('onbeforeinstallprompt' in window)) Object.assign(window, { onbeforeinstallprompt: null });

@@ -15,7 +15,7 @@ export function offerBadge({ invoke }: QuibHost): void {
   });
 }
 
-/** A few seconds after the last press the engine finds nothing on it, also where the user has let the page see it (seen in 156). */
+/** A few seconds after the last press the engine finds the clipboard empty, also where the user has let the page see it (seen in 156). */
 export function offerClipboard({ invoke }: QuibHost): void {
   const { clipboard } = navigator;
   if (!clipboard) return;
@@ -28,7 +28,7 @@ export function offerClipboard({ invoke }: QuibHost): void {
   };
 }
 
-/** The engine's own asks a service of its makers, which has no answer for us. */
+/** The engine's own way to the position asks a service of its makers, which has no answer for us. */
 export function offerPosition({ invoke, on }: QuibHost): void {
   const watches = new Map<number, PositionCallback>();
   const call = (channel: string) => invoke('quibNative:invoke', { channel, payload: {} });

@@ -42,7 +42,7 @@ function describe(event: MouseEvent): ReportedMenu {
   };
 }
 
-/** A frame of the same site adds up the frames around it; one of another site knows only the screen. */
+/** Where in the page the click was. A frame of the page's site adds up the frames around it; one of another site knows only the screen. */
 function placeInPage(event: MouseEvent): { x: number; y: number; onScreen: boolean } {
   let { clientX: x, clientY: y } = event;
   for (let view: Window = window; view !== view.top; view = view.parent) {

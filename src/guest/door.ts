@@ -24,7 +24,7 @@ const FROM_US = 'in';
 /** A long text of the message that follows: both worlds have the same one then, and nobody copies it. */
 const TEXT_TO_US = 'text-out';
 const TEXT_FROM_US = 'text-in';
-/** Without lists, since pages may have said how theirs are written. */
+/** Holds no arrays, since the page may have changed how those are written as text. */
 type DoorMessage = {
   kind: 'invoke' | 'send' | 'listen';
   id: number;

@@ -133,7 +133,9 @@ export function offerExtensionApi(host: QuibHost, { id, manifest }: ExtensionFac
   host.on(EXTENSION_EVENT, (event, payload) => take[event as string]?.(payload as Fields));
 }
 
-/** The engine neither fetches nor frames an address of ours by the name that everybody else gives it. The page has all these for itself. */
+/**
+ * The engine fetches and frames addresses of ours only by its own names for them, so we translate. No other page shares these functions.
+ */
 function nameForEngine(): void {
   const { fetch } = globalThis;
   globalThis.fetch = (input, init) => fetch(input instanceof Request ? input : toEngineAddress(String(input)), init);
@@ -172,14 +174,14 @@ function makeEvent() {
         try {
           return listener(...args);
         } catch (error) {
-          reportError(error); // the others still hear it
+          reportError(error); // the other listeners still hear the event
           return undefined;
         }
       }),
   };
 }
 
-/** Null stands for everything. An object of defaults names its members only. */
+/** The names of the entries that a call asks for. Null stands for all; an object of defaults names its members. */
 function normKeys(keys: unknown): string[] | null {
   if (typeof keys === 'string') return [keys];
   if (Array.isArray(keys)) return keys.map(String);

@@ -24,7 +24,7 @@ export function option(...content: (Node | string)[]): HTMLElement {
   return row;
 }
 
-/** One for each field at a time. Listeners of the caller that open it by a key must be there before. */
+/** Makes a list that serves one field at a time. A caller that opens it by a key must add its own listeners first. */
 export function makeFieldList(): FieldList {
   let field: HTMLInputElement | null = null;
   let box: HTMLElement | null = null;
@@ -101,7 +101,7 @@ function draw(field: HTMLInputElement, rows: HTMLElement[]): HTMLElement {
   const place = `${isAbove ? `bottom: ${innerHeight - top + 2}px` : `top: ${bottom + 2}px`}; left: ${left}px; min-width: ${width}px; max-width: ${Math.max(width, innerWidth - left - 8)}px;
     color-scheme: ${getComputedStyle(field).colorScheme};`;
   const sheet = new CSSStyleSheet();
-  // What is important in here holds against all styles of the page.
+  // Rules marked as important in here hold against all styles of the page.
   sheet.replaceSync(`:host { ${`all: initial; ${BOX} ${place}`.replaceAll(';', ' !important;')} } ${ROWS}`);
   const box = document.createElement('div');
   const root = box.attachShadow({ mode: 'closed' });

@@ -4,7 +4,7 @@ import { report } from './report.ts';
 
 const STYLE = `::highlight(quib-find) { background-color: #ffd84d; color: #000; }
 ::highlight(quib-find-current) { background-color: #ff7a1a; color: #000; }`;
-/** Nobody steps through more, and each costs the page time. */
+/** Nobody steps through more matches, and each costs the page time. */
 const MOST = 2000;
 /** A long page is searched in pieces of this time, so that it can be scrolled and typed in meanwhile. */
 const SLICE_MS = 8;
@@ -102,7 +102,7 @@ async function find(wanted: string, isWanted: () => boolean): Promise<Range[] | 
   return found;
 }
 
-/** Also what only waits to be unfolded. */
+/** Whether people can see the element, at once or when the part around it is unfolded. */
 const canBeSeen = (element: Element): boolean =>
   element.checkVisibility({ visibilityProperty: true }) ||
   (element.closest('details:not([open])') !== null && element.getClientRects().length > 0);
@@ -112,7 +112,7 @@ function firstInView(matches: Range[]): number {
   return Math.max(index, 0);
 }
 
-/** Frames of other sites may at least be counted and compared. */
+/** The frame's place in the page, by numbers: frames of other sites can at least be counted and compared. */
 function pathOf(frame: Window): number[] {
   const { parent } = frame;
   if (parent === frame) return [];

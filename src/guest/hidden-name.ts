@@ -6,8 +6,8 @@ declare global {
 }
 
 /**
- * No page finds the name that pairs it with its element, yet the main process still does when the document went on before it was
- * told. The blank one before a page keeps it, for when it is asked for there.
+ * Hides from the page the name that pairs it with its element. The main process still finds it here, also when the document went on before
+ * the main process was told. The blank document before a page keeps its name, in case it is asked for there.
  */
 export function hideName(): void {
   if (location.href === 'about:blank' || !window.name.startsWith(GUEST_NAME)) return;

@@ -38,7 +38,7 @@ export function hideAds(): void {
     if (!hidden.has(box)) hidden.set(box, box.style.display);
     box.style.setProperty('display', 'none', 'important');
   };
-  /** Pages put something else into the same box. */
+  /** Shows a box again once the page has put something else into it. */
   const showAgain = (box: Element) => {
     const before = hidden.get(box);
     if (before !== undefined) (box as AdBox).style.display = before;

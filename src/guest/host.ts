@@ -11,11 +11,11 @@ declare global {
   /** The main process calls these. */
   var quibReceive: (text: string, isPacked?: boolean) => void;
   var quibConnect: (write?: (text: string) => void) => void;
-  /** Only in documents that can have a socket (scripts/lane.ts). Null: there is none. Answers whether it is open. */
+  /** Opens a socket and answers whether it is open; null: there is none. Only in documents that can have a socket (scripts/lane.ts). */
   var quibWiden: ((address: string | null) => Promise<boolean>) | undefined;
 }
 
-/** For what the page's own world says. */
+/** Passes on what the page's own world says. */
 export type Voice = {
   invoke(channel: string, args: unknown[], plea: Plea): Promise<unknown>;
   send(channel: string, args: unknown[], plea: Plea): void;

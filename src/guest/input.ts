@@ -63,26 +63,27 @@ const ENGINE_PLAIN_KEYS = new Set([
 const CONTROLS =
   'button, input, select, textarea, summary, label, [role=button], [role=menuitem], [role=tab], [role=checkbox], [role=switch], [role=link], [contenteditable]';
 
-/** Longer than that is without the keyboard, even on a busy machine. */
+/** Even on a busy machine the keyboard takes no longer to move on, so keys are passed on for this long. */
 const TYPES_AHEAD_MS = 5000;
 
-/** Whoever presses a key of the browser on a page that hangs has long gone on when it is heard. */
+/** A key of the browser that is heard later counts no more: the page was hanging, and the user has long gone on. */
 const LATE_MS = 1000;
 
 /** Pixels that one notch of a wheel scrolls at least; touchpads send many small ones. */
 const WHEEL_NOTCH = 50;
 
-/** In the start page. What is written there is for the browser's own field, which knows addresses and has suggestions. */
+/** A field in the start page. What is written there is for the browser's own field, which knows addresses and has suggestions. */
 const ADDRESS_FIELD = 'input[data-address-field]';
 
 export function reportInput({ shortcuts, isService }: { shortcuts: boolean; isService: boolean }): void {
   const first = { capture: true, passive: false } as const;
   /**
-   * The address field or another tab was asked for. What is typed may still arrive here until that has the keyboard, and once more
-   * when the engine moves it back and forth. Once it is this page's turn again we are told, and what came too late is sent back.
+   * When the address field or another tab was asked for last; 0 while keys are for this page. Until the keyboard has moved, letters may
+   * still arrive here, and once more when the engine moves it back and forth. We are told once it is this page's turn again, and get back
+   * the letters that came too late.
    */
   let asked = 0;
-  /** What was pressed before that, after a shortcut that came too late, was meant for what that would have shown. */
+  /** A shortcut was heard too late. Keys pressed before this time were meant for what the shortcut would have shown, and do nothing. */
   let deafUntil = 0;
   const isLate = ({ timeStamp }: Event) => performance.now() - timeStamp > LATE_MS;
   const isForAddress = ({ target }: Event) => shortcuts && isService && (target as Element).matches?.(ADDRESS_FIELD);
@@ -90,7 +91,7 @@ export function reportInput({ shortcuts, isService }: { shortcuts: boolean; isSe
     report('quib:shortcut', 'focus-omni', time(event));
     asked = time(event);
   };
-  // Pasted by mouse, dragged there, or put together from several keys.
+  // Text that came without a key for each letter: pasted by mouse, dragged there, or put together from several keys.
   addEventListener('input', (event) => {
     const field = event.target as HTMLInputElement;
     if (!event.isTrusted || (event as InputEvent).isComposing || !isForAddress(event) || !field.value.trim()) return;
@@ -100,16 +101,16 @@ export function reportInput({ shortcuts, isService }: { shortcuts: boolean; isSe
   });
   quibHost.on('quib:keep-keys', (closed) => {
     if (Number(closed) > asked) asked = 0;
-  }); // or the keyboard was asked for again
+  }); // otherwise the keyboard was asked for again
   quibHost.on('quib:send-keys', (since) => {
     asked = Math.max(asked, Number(since));
   });
   addEventListener(
     'keydown',
     (event) => {
-      removeEventListener('keydown', hearLast); // so that it comes after what the page has added since
+      removeEventListener('keydown', hearLast); // so that `hearLast` comes after the page's newer listeners
       addEventListener('keydown', hearLast);
-      if (!event.isTrusted || event.key === 'Unidentified') return; // the second carries an editing command of ours
+      if (!event.isTrusted || event.key === 'Unidentified') return; // "Unidentified" carries an editing command of ours
       const { key, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, repeat } = event;
       const command = shortcuts ? keyToCommand(event) : null;
       if (event.timeStamp < deafUntil || (command && isLate(event))) {
@@ -142,7 +143,7 @@ export function reportInput({ shortcuts, isService }: { shortcuts: boolean; isSe
     },
     first,
   );
-  // The last to hear it, so that a page that uses the key has had it.
+  // Hears each key after all others, so that a page that uses the key has had it.
   function hearLast(event: KeyboardEvent): void {
     const habit =
       shortcuts && event.isTrusted && !event.defaultPrevented && !isLate(event)
@@ -157,7 +158,7 @@ export function reportInput({ shortcuts, isService }: { shortcuts: boolean; isSe
     const control = event.ctrlKey || event.metaKey;
     const isEngines =
       (control ? ENGINE_KEYS : ENGINE_PLAIN_KEYS).has(key) ||
-      (event.shiftKey && (control ? ENGINE_SHIFT_KEYS.has(key) : key === 'escape')); // which shows its own task manager
+      (event.shiftKey && (control ? ENGINE_SHIFT_KEYS.has(key) : key === 'escape')); // Shift+Escape shows its own task manager
     if (event.isTrusted && isEngines) event.preventDefault();
   }
 
@@ -271,7 +272,7 @@ function zoomByWheel(): void {
   addEventListener('blur', stop);
 }
 
-/** Of a press, so that those in other documents can be compared. */
+/** When the event happened, by a clock that all documents share. */
 const time = (event: Event): number => performance.timeOrigin + event.timeStamp;
 
 const isNavigationButton = ({ button }: MouseEvent): boolean => button === 3 || button === 4;

@@ -5,7 +5,7 @@ import { throughDoor } from './door.ts';
 import { installHost } from './host.ts';
 
 declare global {
-  /** Only in worlds of our own. */
+  /** The document that has the script already. Only in worlds of our own. */
   var quibLaidIn: Document | undefined;
 }
 

@@ -95,7 +95,7 @@ function rememberFields(): void {
   );
 }
 
-/** For who would take the page away unasked: most pages do not object, and yet somebody has typed into them. */
+/** Asked before the browser takes the page away by itself: most pages do not object, and yet somebody may have typed into them. */
 const hasFilledField = (): boolean =>
   texts().length > 0 ||
   [...document.querySelectorAll<Field>('input, textarea')].some(

@@ -6,7 +6,7 @@ import { whenRewritten } from './rewritten.ts';
 const LONGEST_TITLE = 500;
 const LONGEST_ICON = 20_000;
 const MOST_ICONS = 20;
-/** A page that changes them in a loop would keep the window from everything else. */
+/** A page that changes its title or icons in a loop would keep the window from everything else. */
 const PAUSE_MS = 100;
 
 /** `service` is the host name of the Quibnet service. */

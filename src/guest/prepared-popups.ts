@@ -6,7 +6,7 @@ import type { QuibHost } from '../shared/quib-host.ts';
 import { standIn } from './stand-in.ts';
 
 const HERE = 'quib-here';
-/** Who has heard nothing by then loads all the same. */
+/** A window in which our scripts have not said by then that they are there goes to its address all the same. */
 const PATIENCE_MS = 2000;
 
 export function openPrepared(host: QuibHost): void {
@@ -25,7 +25,7 @@ export function openPrepared(host: QuibHost): void {
         if (!popup) return popup;
         if (!isBlank(popup) || 'QuibNative' in popup) {
           host.send('popup:goes-to', null);
-          popup.location.href = url.href; // it was there before
+          popup.location.href = url.href; // the window was there before
           return popup;
         }
         const go = () => {

@@ -96,7 +96,7 @@ export function offerPublishViews({ invoke, on }: QuibHost): void {
       else if (!this.#isOpening) void this.#open();
     }
 
-    /** In parts of the page, which so need not know how it is zoomed. */
+    /** Where the element is, in parts of the page: so nobody needs to know how the page is zoomed. */
     #where(): Place {
       const { x, y, width, height } = this.#element.getBoundingClientRect();
       const isVisible = this.#element.checkVisibility({ visibilityProperty: true, opacityProperty: true });
@@ -123,7 +123,7 @@ export function offerPublishViews({ invoke, on }: QuibHost): void {
 
     hear({ event, reason }: News): void {
       if (event === 'close') {
-        // Its next address opens another page.
+        // The element's next address opens another page.
         this.id = -1;
         this.#isOpening = false;
       }

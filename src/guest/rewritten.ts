@@ -6,7 +6,10 @@ import { forEachDocument } from './host.ts';
 import { REWRITTEN, WAY_AROUND } from './stand-ins/rewriting.ts';
 
 declare global {
-  /** By which the page's own world tells. Only in the world of our scripts, where frames of one site find it in each other. */
+  /**
+   * The page's own world tells through this that the page writes itself anew. Only in the world of our scripts, where frames of one site
+   * find it in each other.
+   */
   var quibWay: EventTarget | undefined;
 }
 
@@ -14,7 +17,7 @@ type Added = Parameters<EventTarget['addEventListener']>;
 
 const onRewritten: (() => void)[] = [];
 
-/** For what goes with the old elements, such as who observes them. */
+/** Runs each time that the page has written itself anew: for what went with the old elements, such as observers. */
 export function whenRewritten(run: () => void): void {
   onRewritten.push(run);
 }
@@ -35,7 +38,8 @@ export function keepListeners(): void {
   });
   forEachDocument(() => {
     addDocuments = remember(document);
-    // Some pages find the engine's own function, and what goes with the old elements is done once the new ones are there.
+    // Some pages write with the engine's own function, which tells nobody. And what went with the old elements can only be made anew once
+    // the new ones are there.
     new MutationObserver((changes) => {
       if (!changes.some(({ removedNodes }) => removedNodes.length > 0)) return;
       listenAgain();
@@ -53,7 +57,7 @@ function waysAround(): EventTarget[] {
       if (quibWay) ways.push(quibWay);
     }
   } catch {
-    // from there on they are another site's
+    // from there on the frames are another site's
   }
   return ways;
 }

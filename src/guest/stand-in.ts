@@ -74,5 +74,5 @@ function replace(
   defineProperty(owner, name, { ...place, [part]: proxy });
 }
 
-/** What a page has put into the prototype of all objects would be asked for each step. */
+/** A handler without a prototype. Otherwise the proxy would ask what a page has put into the prototype of all objects at each step. */
 const pure = <Handler extends object>(handler: Handler): Handler => ({ __proto__: null, ...handler });

@@ -17,7 +17,7 @@ export function subscriptionOf(
     toJSON: () => ({ endpoint, expirationTime: null, keys: { ...keys } }),
     unsubscribe,
   };
-  // Of the engine's own kind, for those who look; what it has there can only be read from its own objects.
+  // Of the engine's own type, for pages that look. The type's members can only be read from the engine's objects, so ours lie over them.
   const subscription = Object.create(globalThis.PushSubscription?.prototype ?? null);
   for (const [name, value] of Object.entries(members))
     Object.defineProperty(subscription, name, { value, enumerable: true, configurable: true });

@@ -13,7 +13,7 @@ export function followSound(
   const { AudioNode, GainNode, MediaStream, MediaStreamAudioSourceNode } = globalThis;
   const { connect, disconnect }: { connect(to: AudioNode): void; disconnect(): void } = AudioNode.prototype;
   const outs = new WeakMap<AudioNode, GainNode>();
-  /** Held, as pages hold none of their nodes and are heard all the same. */
+  /** Kept here, since pages keep none of their nodes and are heard all the same. */
   const sounds = new Set<Sound>();
 
   const sourceOf = ({ context }: AudioNode, track: MediaStreamTrack, out: GainNode) => {

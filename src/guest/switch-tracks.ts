@@ -18,7 +18,7 @@ export type Switcher = {
 const SAID = ['enabled', 'muted', 'readyState', 'label', 'contentHint'] as const;
 const DONE = ['stop', 'clone', 'getSettings', 'getConstraints', 'getCapabilities', 'applyConstraints'] as const;
 
-/** Made before the page's first script, which may have functions of its own by the same names later. */
+/** Call before the page's first script: later the page may have functions of its own by the same names. */
 export function trackSwitcher(): Switcher {
   const live = new Set<MediaStreamTrack>();
   const recorded = new WeakSet<MediaStreamTrack>();
@@ -27,10 +27,12 @@ export function trackSwitcher(): Switcher {
   const known = new WeakSet<RTCPeerConnection>();
   const instead = new WeakMap<MediaStreamTrack, MediaStreamTrack>();
   const recorders = new Set<MediaRecorder>();
-  /** Replaced everywhere but in a recording, which would end with another track: so the old device stays for as long. */
+  /**
+   * Old tracks of a recording, which would end with another track. Everywhere else they were replaced, and their devices stay for as long.
+   */
   const kept = new Set<MediaStreamTrack>();
   const silent = new WeakSet<MediaStreamTrack>();
-  /** Pages take pictures and sound out of these piece by piece, which the engine offers for one device only. */
+  /** Tracks whose pictures and sound the page takes out piece by piece, which the engine offers for one device only. */
   const processed = new WeakSet<MediaStreamTrack>();
   const { stop } = MediaStreamTrack.prototype;
   const { addTrack, removeTrack } = MediaStream.prototype;
@@ -156,7 +158,7 @@ export function trackSwitcher(): Switcher {
     letGo();
     hush();
   };
-  /** Who is muted is so in a recording, too. */
+  /** Mutes a recording, too, when the page mutes the track. */
   const hush = () => {
     for (const old of kept) enabled.set!.call(old, current(old).enabled && !silent.has(current(old)));
   };

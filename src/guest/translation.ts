@@ -37,7 +37,7 @@ export class Translation {
     this.#translate = translate;
   }
 
-  /** Resolves when all that is there now has been seen. What comes meanwhile or later follows. */
+  /** Resolves when the texts that are there now have been gone through. Those that come meanwhile or later follow. */
   async run(): Promise<void> {
     const { body } = this.#document;
     this.#observer = new MutationObserver((changes) => this.#then(() => this.#follow(changes)));
@@ -50,7 +50,7 @@ export class Translation {
     this.#discovery = setInterval(() => this.#then(() => this.#discover()), DISCOVERY_MS);
   }
 
-  /** Answers how many texts the page has back. Those that it has changed meanwhile are its own. */
+  /** Puts the page's own words back, and answers for how many texts. Those that the page has changed meanwhile stay. */
   undo(): number {
     this.#isOver = true;
     this.#observer?.disconnect();
@@ -144,7 +144,7 @@ export class Translation {
     this.#written.push({ element, name, original, translated });
   }
 
-  /** Null for what stays as it is. The blanks around a text are kept. */
+  /** The text in the other language with the blanks around it, or null where it stays as it is. */
   async #say(original: string, taken = () => {}): Promise<string | null> {
     const text = original.trim();
     if (!text || ADDRESS.test(text) || this.#isFull || this.characters + text.length > this.#limits.characters)

@@ -7,7 +7,7 @@ import { passedOn } from '../shared/page-key.ts';
 /** Longer than a letter is on its way. */
 const KEPT_MS = 3000;
 
-/** In the order in which they stand in the text. */
+/** The letters typed last, in the order in which they stand in the text. */
 let last: { letter: string; time: number }[] = [];
 
 export function keepTypedOrder(): void {

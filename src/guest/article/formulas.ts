@@ -5,7 +5,7 @@
 
 const BLOCKS = 'p, li, dt, dd, td, th, h1, h2, h3, h4, h5, h6, article, section, main, body';
 
-/** The answer puts them back into what was made of the copy. */
+/** Returns a function that puts the formulas back into the article made from the copy. */
 export function setFormulasAside(copy: Document): (article: Element) => void {
   const formulas = [...copy.querySelectorAll('math')];
   formulas.forEach((formula, index) => {

@@ -5,7 +5,7 @@ const NOTES = ['div', 'section', 'ol', 'ul', 'dl']
   .join();
 const NAMED = /(foot|end)-?notes?(?![a-z])/i;
 
-/** Links must have found their places before, and parts their numbers. The answer brings back those that the article leads to. */
+/** Call after `markPlaces` and `numberParts`. Returns a function that brings back the notes to which links of the article lead. */
 export function setNotesAside(source: Document): (article: Element) => void {
   const notes = [...source.querySelectorAll(NOTES)]
     .filter((box) => NAMED.test(`${box.className} ${box.id}`) || box.role === 'doc-endnotes')

@@ -4,7 +4,7 @@ import { isDataPicture } from '../../shared/article.ts';
 
 /** Where scripts that load pictures late note the real address. */
 const LATE = /^data-(?:[\w-]+-)?(?:src|srcset|original|lazy)$/;
-/** Narrower than this, what stands in such a place is a blank or a blur. */
+/** A picture narrower than this is a blank or a blur that keeps the place. */
 const LEAST_WIDTH = 100;
 /** The width of the reader's column on a sharp screen. */
 const WANTED_WIDTH = 1400;
@@ -37,7 +37,7 @@ function addressOf(picture: HTMLImageElement): string | undefined {
     .find(isPicture);
 }
 
-/** Of one address, or of several with their sizes. */
+/** The best address in a text that has one, or several with their sizes. */
 function bestOf(text: string): string {
   if (text.startsWith('data:')) return text;
   const choices = [...text.matchAll(/(\S*[^\s,])(?:\s+([\d.]+)([wx]))?\s*(?:,|$)/g)]

@@ -3,7 +3,9 @@
 const TITLES = 'h1, h2, h3, h4, h5, h6';
 const BOXES = 'div, section, article, main, header';
 
-/** The answer makes them lead there again in what was made of the copy, or to the page when the place is not in it. */
+/**
+ * Returns a function that makes the links work in the article made from the copy. Where the article lacks the place, they lead to the page.
+ */
 export function markPlaces(copy: Document): (article: Element) => void {
   const page = location.href.split('#')[0]!;
   const links = [...copy.querySelectorAll<HTMLAnchorElement>('a[href*="#"]')].flatMap((link) => {

@@ -6,7 +6,7 @@ const BLOCKS =
   'p, ul, ol, dl, pre, table, blockquote, figure, form, section, article, h1, h2, h3, h4, h5, h6, img, video';
 const LINKS = 'a, button, nav';
 
-/** Some manuals have no other paragraphs. */
+/** Makes paragraphs of boxes with text: some manuals have no others. */
 export function makeParagraphs(source: Document): void {
   for (const box of source.querySelectorAll('div')) {
     const own = [...box.childNodes].reduce(

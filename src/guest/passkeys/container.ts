@@ -1,10 +1,10 @@
 import { standIn } from '../stand-in.ts';
 
-/** Puts functions of ours before those of the engine that make and use credentials. */
+/** Answers in place of the engine's function that makes or uses a credential. */
 export type Answer = (publicKey: never, options: Wish) => Promise<unknown>;
 type Wish = CredentialCreationOptions & CredentialRequestOptions;
 
-/** Whatever `isOurs` turns down, such as passwords, goes to the engine as it came. */
+/** Puts our answers in the place of the engine's. Whatever `isOurs` turns down, such as passwords, goes to the engine as it came. */
 export function answerPasskeys(
   answers: { create: Answer; get: Answer },
   isOurs: (options: CredentialRequestOptions) => boolean = () => true,

@@ -49,7 +49,7 @@ export function assertedCredential(made: AssertedFields): Credential {
   return credential(made, response, { clientDataJSON, authenticatorData, signature, userHandle });
 }
 
-/** Any other value is none, and has no bytes. */
+/** The bytes as base64url text. A value that holds none gives an empty text. */
 export function fromBytes(value: unknown): string {
   const bytes = ArrayBuffer.isView(value)
     ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength)

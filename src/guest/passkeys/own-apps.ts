@@ -26,7 +26,7 @@ const ES256 = -7;
 
 export function offerPasskeys(host: QuibHost): void {
   if (!globalThis.CredentialsContainer) return;
-  /** Who is asked for a PIN by then need not enter it once the page has given up. */
+  /** Tells that the page has given up, so that a user who was just asked for a PIN need not enter it. */
   const giveUp = () => host.send(PASSKEYS_ABORTED);
   const ask = async (channel: keyof typeof webauthn, payload: object, signal?: AbortSignal) => {
     signal?.addEventListener('abort', giveUp);

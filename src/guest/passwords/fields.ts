@@ -43,7 +43,7 @@ export function loginFields(document: Document): Fields | null {
 export const passwordsIn = (document: Document, fits: Fits = usable): HTMLInputElement[] =>
   inputsOf(document).filter((input) => isPassword(input) && fits(input) && !isFor(input, 'new-password'));
 
-/** In the page itself or the first frame of its own site that has a login. */
+/** The login's fields in the page itself, or in the first frame of its own site that has some. */
 export function sameOriginLoginFields(): Fields | null {
   for (const found of ownDocuments()) {
     const fields = loginFields(found);
@@ -140,14 +140,14 @@ export function noteTyped(input: HTMLInputElement): void {
   if (input.type === 'password') secrets.add(input);
 }
 
-/** Of a code in masked boxes each holds one character. */
+/** A field for a single character belongs to a code in masked boxes, and holds no password. */
 const isPassword = (input: HTMLInputElement): boolean =>
   input.type === 'password' && input.maxLength !== 1 && input.size !== 1 && !isHiddenCode(input);
 export const isHiddenCode = (input: HTMLInputElement): boolean =>
   !/current-password|new-password/.test(input.autocomplete) &&
   [HIDDEN_CODE, ONE_TIME, CARD_CODE].some((kind) => kind.test(namesOf(input)));
 
-/** What the site calls it, with "userOtp" as two words. */
+/** All names that the site has for the field, with "userOtp" as two words. */
 const namesOf = ({ id, name, autocomplete }: HTMLInputElement): string =>
   `${id} ${name} ${autocomplete}`.replace(/(?<=[a-z\d])(?=[A-Z])/g, ' ');
 
@@ -156,7 +156,7 @@ export const isMarkedName = (input: HTMLInputElement): boolean => isFor(input, '
 export const isFor = (input: HTMLInputElement, purpose: string): boolean =>
   input.autocomplete.toLowerCase().split(/\s+/).includes(purpose);
 
-/** Also those within the site's own elements, where they have no form. */
+/** All input fields, also those within the site's own elements, where they have no form. */
 export function inputsOf(scope: ParentNode): HTMLInputElement[] {
   const found: HTMLInputElement[] = [];
   for (const element of scope.querySelectorAll('*')) {

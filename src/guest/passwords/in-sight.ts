@@ -12,14 +12,14 @@ type Point = { x: number; y: number };
 
 /** Whether the user can see the field, to which the page scrolls where needed. */
 export function isInSight(field: HTMLElement): boolean {
-  // Where the nearest place is below a bar that stays at the edge, the middle is not.
+  // The nearest place may be below a bar that stays at the edge; the middle is not.
   return (['nearest', 'center'] as const).some((block) => {
     field.scrollIntoView({ block, inline: 'nearest', behavior: 'instant' });
     return isSeenThrough(field);
   });
 }
 
-/** Through all frames around it, up to the page itself. */
+/** Whether the field is seen through all frames around it, up to the page itself. */
 function isSeenThrough(field: Element): boolean {
   const { x, y, width, height } = field.getBoundingClientRect();
   if (width < LEAST_SIZE || height < LEAST_SIZE) return false;
@@ -41,7 +41,7 @@ function isSeenThrough(field: Element): boolean {
   return true;
 }
 
-/** What remains of it after its own styles and those of everything around it. */
+/** How much of the element can be seen after its own styles and those of everything around it: 1 is all, 0 nothing. */
 function opacityOf(element: Element): number {
   let rest = 1;
   for (let at: Element | null = element; at; at = around(at)) {
@@ -52,7 +52,7 @@ function opacityOf(element: Element): number {
   return rest;
 }
 
-/** Shadows and changed colours leave a field to be seen. */
+/** How much of a field a filter leaves to be seen. Shadows and changed colours hide nothing. */
 function clarityOf(filter: string): number {
   let rest = 1;
   for (const [, name, value = ''] of filter.matchAll(/([\w-]+)\(([^()]*)/g)) {
@@ -63,7 +63,7 @@ function clarityOf(filter: string): number {
   return rest;
 }
 
-/** Neither cut off by the boxes around it nor covered, in its own tree and in those that hold it. */
+/** Whether the element is neither cut off by the boxes around it nor covered at this point, in its own tree and in those that hold it. */
 function isOnTop(element: Element, { x, y }: Point): boolean {
   for (let at: Element | null = element; at; ) {
     const root = at.getRootNode() as Document | ShadowRoot;
@@ -85,7 +85,7 @@ function covers(element: Element): boolean {
 /** "rgb(1, 2, 3)", "rgba(1, 2, 3, 0.5)" or "oklch(1 2 3 / 0.5)", as the engine writes them. */
 const alphaOf = (color: string): number => Number(/(?:^rgba\(.*, |\/ )([\d.]+)\)$/.exec(color)?.[1] ?? 1);
 
-/** What lets the pointer through is not found at a point, though it covers as well. */
+/** Looks while every element takes the pointer. One that lets it through is not found at a point, though it covers as well. */
 function withPointer<Result>(document: Document, look: () => Result): Result {
   const Sheet = document.defaultView!.CSSStyleSheet;
   const sheet = new Sheet();

@@ -21,7 +21,7 @@ const SHOWS_BY_CLASS =
 const GIVES_UP = /^\W*(cancel|close|dismiss|back|not now|no,? thanks|forgot)\b/i;
 
 export function watchLogins(): void {
-  // Pages without a form, or with one that they read by themselves. Most never see a login, and are not looked through.
+  // Set once somebody has typed into a login. Most pages never see that, and are not looked through for one without a form.
   let isTyped = false;
   let submits = 0;
   addEventListener(
@@ -46,10 +46,10 @@ export function watchLogins(): void {
       if (typed || isTyped) quibHost.send(LOGIN_TYPED, typed && loginOf(typed)); // at once: the page may be gone in a moment
       if (!typed) return noteName(typedName(form));
       const since = performance.now();
-      // The main process hears of new documents in the page alone.
+      // The main process hears of new documents in the page itself, but not in its frames.
       if (window.top !== window) addEventListener('pagehide', () => quibHost.send(LOGIN_TAKEN), { once: true });
       setTimeout(() => {
-        // The page sends it by itself, or finds fault with it.
+        // The page sends the login by itself, or finds fault with it.
         if (event.defaultPrevented) tellWhenTaken(typed.field, since);
         else if (opensWindow(form, event.submitter))
           quibHost.send(LOGIN_TAKEN); // this page stays as it is
@@ -107,7 +107,7 @@ function watchSignupFields(): void {
       const isAsked = isOfPage() && navigator.userActivation.isActive;
       clearTimeout(later);
       look(isAsked);
-      // Under a label that floats it comes into sight only now.
+      // A field under a label that floats comes into sight only now.
       if (isAsked && !offered) later = setTimeout(look, UNCOVER_MS, true);
     },
     true,
@@ -155,7 +155,10 @@ function watchLeaving(): () => boolean {
   };
 }
 
-/** The field goes away also when a dialog is closed. With `since` the page must have asked a server for something between the two. */
+/**
+ * Tells that the page has taken the login once its field is gone. That also happens when a dialog is closed, so with `since` the page must
+ * have asked a server for something in between.
+ */
 function tellWhenTaken(field: HTMLInputElement, since?: number): void {
   const requests: number[] = [];
   const observer = new PerformanceObserver((list) => {

@@ -45,7 +45,9 @@ export function findBySelector(selector: string, scope: ParentNode = document, i
   return null;
 }
 
-/** The button may stand beside the text, but never in what belongs to another one like it. */
+/**
+ * Looks for the button in the boxes around the text. A box that has the text twice is too large: its button may belong to the other one.
+ */
 function findAround(container: Element, after: string, text: string, isShown: typeof isVisible): Element | null {
   let around = container.parentElement;
   for (let height = 0; around && height < HIGHEST; height++, around = around.parentElement) {

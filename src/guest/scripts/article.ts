@@ -89,7 +89,7 @@ function leadsElsewhere(content: HTMLElement): boolean {
   return others.length > MOST_TITLES && content.textContent.length / others.length < LEAST_BELOW;
 }
 
-/** Which way and in which language it reads is said by the page as a whole. */
+/** Cleans an article's markup. In which direction and language it reads is said by the page as a whole. */
 function clean(content: string, manner: { lang?: string | null; dir?: string | null }): HTMLElement | null {
   const body = DOMPurify.sanitize(content, { ...ARTICLE_RULES, RETURN_DOM: true }) as HTMLElement | null;
   if (!body) return null;

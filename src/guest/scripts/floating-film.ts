@@ -43,7 +43,7 @@ const run: PageScripts['floating-film'] = async (offer, webContentsId) => {
 };
 export default run;
 
-/** Its buttons are for the page's player, whose state they show. */
+/** Makes the floating picture's buttons control the page's player, whose state they show. */
 function followButtons(video: HTMLVideoElement, channel: RTCDataChannel, end: () => void): void {
   const { mediaSession } = navigator;
   const actions: MediaSessionAction[] = ['play', 'pause', 'seekto', 'seekbackward', 'seekforward'];
@@ -59,7 +59,7 @@ function followButtons(video: HTMLVideoElement, channel: RTCDataChannel, end: ()
     place = state.place;
     toldAt = performance.now();
     mediaSession.playbackState = state.plays ? 'playing' : 'paused';
-    // The engine's button goes by the picture here, which would play on.
+    // The engine's button shows the state of the picture here, so this pauses and plays along with the page's player.
     if (state.plays) video.play().catch(() => {});
     else video.pause();
     mediaSession.setPositionState(place ?? undefined);

@@ -30,7 +30,7 @@ const run: PageScripts['provider-page'] = (order) => {
 };
 export default run;
 
-/** One that is no selector, or whose element cannot do it, leaves it to the next. */
+/** The first selector for which `does` works, or "". One that is no selector, or whose element cannot do it, is passed over. */
 function firstThat(selectors: string[], does: (selector: string) => boolean): string {
   for (const selector of selectors) {
     try {

@@ -13,7 +13,7 @@ declare global {
   var CropTarget: { fromElement(element: Element): Promise<unknown> };
 }
 
-/** In a window with a title row of the engine's, the page's own border. */
+/** The width of the page's own border in a window whose title row is the engine's. */
 const EDGE = 5;
 const REDRAW_MS = 100;
 
@@ -53,7 +53,7 @@ async function start({ place, surface, audio }: Start): Promise<ScreenShare> {
   return { id, offer: peer.localDescription!.toJSON() };
 }
 
-/** Of this window only the page that asked is shown. */
+/** Cuts the picture of this window down to the page that asked. */
 async function cropTo(stream: MediaStream, { x, y }: Place): Promise<HTMLElement> {
   const shown = document
     .elementsFromPoint(x - screenX + EDGE, y - screenY + EDGE)

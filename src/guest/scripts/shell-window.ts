@@ -18,7 +18,7 @@ const run: PageScripts['shell-window'] = () => {
 export default run;
 
 function lendPort(): void {
-  // The window's first page may be there before the window's own scripts are, and is told of once.
+  // The window's first page may be there before the window's own scripts, and is told of only once: so such news waits.
   const early: unknown[][] = [];
   let tell = (message: unknown[]): void => void early.push(message);
   quibHost.on(GUEST_PORT, (...message) => tell(message));
@@ -88,7 +88,7 @@ function lieUnderQuestions(): void {
   };
   for (const type of INPUT) addEventListener(type, hear, true);
   quibHost.on(WINDOW_HELD, (isHeld) => {
-    if (Boolean(isHeld) === (sheet !== null) || !document.body) return; // we are told again once there is one
+    if (Boolean(isHeld) === (sheet !== null) || !document.body) return; // we are told again once there is a body
     if (sheet) {
       sheet.close();
       sheet.remove();

@@ -32,7 +32,7 @@ const put = (target: object, name: string, value: unknown) =>
   Object.defineProperty(target, name, { value, writable: true, configurable: true });
 
 const run: PageScripts['site-worker'] = async ({ way, event, notes, subscription }) => {
-  // The way to the main process stands there at first, and then what was made of it.
+  // At first the way to the main process stands under this name, and from the first event on what was made of it.
   const found = (scope as unknown as Record<string, Known | ((text: string) => void)>)[way]!;
   const known = typeof found === 'function' ? standIn(found) : found;
   put(scope, way, known);

@@ -49,7 +49,7 @@ const run: PageScripts['small-window'] = ({ title, body, style, theme, isQuiet }
 };
 export default run;
 
-/** Until the user comes here by their own will. */
+/** Hands keys on to where the user was typing, until the user comes to this window by their own will. */
 function passKeys(send: (key: TimedKey) => void): void {
   const pass = (event: KeyboardEvent) => {
     event.preventDefault();

@@ -61,7 +61,7 @@ const run: PageScripts['translate'] = async (order) => {
 };
 export default run;
 
-/** What the page says, else what its text looks like. */
+/** The language that the page names, else the one that its text looks like. */
 async function languageOf(page: Document): Promise<string | null> {
   const declared = normalizePageTranslationLanguage(page.documentElement?.lang);
   if (declared) return declared;

@@ -22,7 +22,7 @@ export function takeChosenDevices(host: QuibHost): void {
     const name = chosen?.[kind];
     return name && (await devices.enumerateDevices()).find((one) => one.kind === kind && one.label === name)?.deviceId;
   };
-  /** Where the page has a wish of its own, that holds. Null when nothing is to be changed. */
+  /** The page's wish with the devices that the user has chosen, unless the page names one itself. Null when nothing is to be changed. */
   const better = async (devices: MediaDevices, wish: MediaStreamConstraints, stream?: MediaStream) => {
     let changed: MediaStreamConstraints | null = null;
     for (const kind of KINDS) {

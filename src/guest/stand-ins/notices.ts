@@ -36,7 +36,7 @@ export function offerNotices(host: QuibHost): void {
       },
   );
   watchClass('Notification', (note) => {
-    // The engine tells that it refuses the notice.
+    // The engine tells the notice that it is refused. The page must not hear that, since we show it.
     note.addEventListener('error', (event) => event.isTrusted && event.stopImmediatePropagation());
     const id = crypto.randomUUID();
     ids.set(note, id);

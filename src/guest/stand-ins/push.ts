@@ -8,7 +8,7 @@ import { standIn, standInValue } from '../stand-in.ts';
 import { keyText, subscriptionOf } from '../subscription.ts';
 import { noteFrom, noticeOf } from '../worker-notes.ts';
 
-/** Shorter than the worker is heard. */
+/** Less than the time for which we listen to a prepared worker. */
 const PREPARED_MS = 10_000;
 const PATIENCE_MS = 2000;
 
@@ -77,12 +77,12 @@ export function offerPush(host: QuibHost): void {
         await ask({ op: 'show', scope: this.scope, note: noteFrom(title, options) });
       },
   );
-  // Chats have their worker show notices for messages of theirs. It can from when it is prepared on, for a while.
+  // Chats have their worker show notices for messages of theirs. For a while after it was prepared, the worker can.
   let preparedAt = -PREPARED_MS;
   let preparing: Promise<void> | null = null;
   const prepare = async () => {
     const asked = navigator.serviceWorker.ready.then(({ scope }) => ask({ op: 'prepare', scope }));
-    // A page that no worker is for may write to one all the same.
+    // A page without a worker may write to one all the same, and must not wait for ever.
     await Promise.race([asked.catch(() => {}), new Promise((resolve) => setTimeout(resolve, PATIENCE_MS))]);
     preparedAt = performance.now();
     preparing = null;

@@ -27,7 +27,7 @@ export function tellRefusedPopups(host: QuibHost): void {
   );
 }
 
-/** Not one that was there before and has the wanted name. */
+/** Whether the window was just opened, and did not have the wanted name before. */
 function isNew(opened: Window): boolean {
   try {
     return opened.top === opened && opened !== window && opened.location.href === 'about:blank';

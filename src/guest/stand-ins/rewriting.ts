@@ -1,6 +1,6 @@
 /**
- * A page that writes itself anew loses all listeners, those of our world too. That adds them again, but hears of it only after the
- * scripts of the new text: these would hear the browser's keys first. So the text waits until we have told.
+ * A page that writes itself anew loses all listeners, those of our world too. Our world adds its own again, but hears of it only after the
+ * scripts of the new text, which would hear the browser's keys first. So the text waits until our world was told.
  */
 export const REWRITTEN = 'quib:rewritten';
 export const WAY_AROUND = 'quib:way-around';
@@ -13,7 +13,8 @@ export function tellRewriting(): void {
   const stateOf = Object.getOwnPropertyDescriptor(Document.prototype, 'readyState')!.get!;
   const nothing = globalThis.trustedTypes?.emptyHTML ?? '';
 
-  // Listeners there stay. A page may borrow the functions of a frame in it, which goes with the old text: so each knows the ways of those around it.
+  // This target keeps its listeners. A page may borrow the functions of a frame in it, which goes with the old text: so each frame knows
+  // the ways of those around it.
   const way = new EventTarget();
   const ways = [way];
   way.addEventListener(WAY_AROUND, (event) => {
@@ -24,7 +25,7 @@ export function tellRewriting(): void {
   const tell = () => {
     for (let index = 0; index < ways.length; index++) apply(dispatchEvent, ways[index]!, [news]);
   };
-  /** A text that comes when the page is there opens it by itself. */
+  /** A text that is written once the page is there opens the document anew by itself. */
   const writing = (engine: typeof write) =>
     function (this: Document, texts: string[]) {
       if (apply(stateOf, this, []) !== 'loading') {
@@ -37,7 +38,7 @@ export function tellRewriting(): void {
   const own = {
     open(this: Document, ...args: unknown[]) {
       const opened = apply(open, this, args);
-      if (opened === this) tell(); // else it is a window
+      if (opened === this) tell(); // otherwise the call has opened a window
       return opened;
     },
     write(this: Document, ...texts: string[]) {
