@@ -21,7 +21,7 @@ import { fingerprint, needsBuild, projectInputs, projectStamp, stamp } from './s
 
 const dist = join(root, 'dist');
 const pageScripts = 'src/guest/scripts';
-/** What those scripts load by name when they need it, from the window's own files. */
+/** What the scripts for pages load by name when they need it, from the window's own files. */
 const pageModules = 'src/guest/modules';
 const modules = readdirSync(join(root, pageModules));
 const windows = 'src/windows';
@@ -67,7 +67,7 @@ export async function buildAll({ development = false, pagesOnly = false } = {}):
     }
     renameSync(join(aside, 'bridge/bridge-script.js'), join(dist, 'bridge-script.js'));
     renameSync(join(aside, 'sidebar/sidebar-html.js'), join(dist, 'sidebar-html.js'));
-    // A development build is slower, so the next ordinary start builds anew.
+    // A development build is slower in use, so the next ordinary start builds anew.
     if (development) rmSync(stamp, { force: true });
     else writeFileSync(stamp, built);
   } finally {
@@ -76,7 +76,10 @@ export async function buildAll({ development = false, pagesOnly = false } = {}):
   }
 }
 
-/** Test runners set their own, which would leave its mark. Answers how to go back to that. */
+/**
+ * Sets NODE_ENV for a build. Test runners set their own value, which would change what is built. Answers the function that brings the
+ * old value back.
+ */
 export function setMode(development = false): () => void {
   const mode = process.env.NODE_ENV;
   process.env.NODE_ENV = development ? 'development' : 'production';
@@ -85,7 +88,7 @@ export function setMode(development = false): () => void {
   };
 }
 
-/** The program for projects: its window's page, and itself. The scripts for pages are those of the browser. */
+/** Builds the program for projects: its window's page and the program itself. The scripts for pages are those of the browser. */
 export async function buildProjectIfNeeded(): Promise<void> {
   await buildIfNeeded();
   if (!needsBuild(projectStamp, projectInputs)) return;
@@ -110,13 +113,13 @@ export async function buildProjectIfNeeded(): Promise<void> {
   }
 }
 
-/** Its markup, style and script, side by side under its name. */
+/** Builds a small window: its markup, style and script, side by side under its name. */
 export async function buildWindow(name: string, outDir: string, development = false): Promise<void> {
   await build(script(join(windows, name, 'page.ts'), name, outDir, development));
   copyFileSync(join(root, windows, name, 'page.html'), join(outDir, `${name}.html`));
 }
 
-/** One document with everything in it, as a text that hosts import. Nothing of ours does. */
+/** Builds the older sidebar: one document with everything in it, as a text that hosts import. Nothing of ours loads it. */
 async function buildOlderSidebar(outDir: string, development: boolean): Promise<void> {
   await build(script(join(olderSidebar, 'page.ts'), 'page', outDir, development));
   const [style, code] = ['css', 'js'].map((kind) => readFileSync(join(outDir, `page.${kind}`), 'utf8'));
@@ -176,9 +179,9 @@ function script(entry: string, name: string, outDir: string, development: boolea
 function mainProcess(
   outDir: string,
   development: boolean,
-  // All but the first one are threads.
+  // All but the first entry are threads.
   entries = ['src/main/app/start.ts', ...globSync('src/main/*/*.thread.ts', { cwd: root })],
-  /** As deep below the project as the sources, which look for things beside and above them. */
+  /** The folder lies as deep below the project as the sources, which look for files beside and above them. */
   folder = 'app/',
 ): InlineConfig {
   const styles = 'src/platform/chromium/small-window.css';
@@ -212,7 +215,10 @@ function mainProcess(
   };
 }
 
-/** Runs in a process of its own, perhaps where none of our other files can be read and Node is older: all of it is one file. */
+/**
+ * Builds a program that runs in a process of its own, perhaps where none of our other files can be read and Node is older: all of it
+ * is one file.
+ */
 function program(entry: string, outDir: string, development: boolean): InlineConfig {
   return {
     ...common(development),
@@ -248,7 +254,7 @@ const common = (development: boolean): InlineConfig => ({
   },
 });
 
-/** What makes the engine accept the page as an isolated web app: its manifest and an icon. */
+/** Adds what makes the engine accept the page as an isolated web app: its manifest and an icon. */
 function installable(): Plugin {
   // Each capability must be named here before any page in a tab can ask for it.
   const everywhere = [

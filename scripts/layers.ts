@@ -10,19 +10,19 @@ const MAY: Record<string, readonly string[]> = {
   'src/platform/chromium': ['src/platform', 'src/shared'],
   'src/guest': ['src/shared'],
   'src/chrome': ['src/shared'],
-  // The other side knows no more of them than what is said.
+  // These pages and the main process know no more of each other than what they say to each other.
   'src/windows': ['src/shared'],
   'src/main': ['src/platform', 'src/shared', 'src/windows'],
-  // A program of its own.
+  // The program for projects is a program of its own.
   'src/project': ['src/shared', 'src/platform'],
   'src/project/app': ['src/project', 'src/main', 'src/main/app', 'src/platform', 'src/shared'],
   'src/project/window': ['src/project', 'src/chrome', 'src/shared'],
-  // Only the start knows which engine it is.
+  // Only the start of the main process knows which engine is used.
   'src/main/app': ['src/main', 'src/platform', 'src/platform/chromium', 'src/shared', 'src/windows'],
 };
 /** The chrome page's folders, from the ground up: each uses only itself and those before it. */
 const CHROME_FLOORS = ['host', 'state', 'ui', 'content', 'reader', 'dialogs', 'panels', 'commands', 'frame'];
-/** These are for phones as well, so they know their host only by what it promises. */
+/** These folders serve phones as well, so they know their host only by what `host.ts` promises. */
 const FOR_ANY_HOST = ['state', 'ui', 'commands', 'frame'];
 const HOST_PROMISE = 'src/chrome/host/host.ts';
 /** Files, log, HTTP, paths and children: for everybody, and standing on nobody. */
@@ -61,7 +61,9 @@ function brokenFloor({ from, to }: Import): string[] {
   return [`${from} imports ${to}: in src/chrome, ${name} is a floor below ${above}.`];
 }
 
-/** What lies in no folder of its own starts the page and stands on all of them. -1 for files elsewhere. */
+/**
+ * The floor of a chrome page's file; -1 for files elsewhere. A file in no folder of its own starts the page and stands on all floors.
+ */
 function chromeFloorOf(file: string): number {
   if (!file.startsWith('src/chrome/')) return -1;
   const floor = CHROME_FLOORS.indexOf(file.split('/')[2]!);
@@ -112,7 +114,7 @@ export function readImports(): Import[] {
   );
 }
 
-/** Without tests, which may look behind the doors. */
+/** All source files but tests, which may look behind the doors. */
 export const sourceFiles = (): string[] =>
   readdirSync(join(root, 'src'), { recursive: true, encoding: 'utf8' })
     .map((file) => join('src', file))

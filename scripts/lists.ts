@@ -6,11 +6,11 @@ import { type Import, readImports, sourceFiles } from './layers.ts';
 import { root } from './setup.mjs';
 
 type Kind = {
-  /** Whose path is like this … */
+  /** Files whose path is like this … */
   files: RegExp;
-  /** … and which hold this, … */
+  /** … and whose text holds this, … */
   with?: RegExp;
-  /** … are named by one of these. */
+  /** … must be named by one of these files. */
   by: RegExp;
   else: string;
 };

@@ -22,7 +22,10 @@ const sources = join(root, 'src/chrome/phone');
 const dist = join(root, 'dist/phone');
 const TYPES: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' };
 
-/** One document with everything in it, which the app loads from its own files. Answers how much script that is, in bytes. */
+/**
+ * Builds the phone's page: one document with everything in it, which the app loads from its own files. Answers how much script that
+ * is, in bytes.
+ */
 async function buildPhone(): Promise<number> {
   await build(single('main.tsx', 'phone'));
   const [style, code] = ['css', 'js'].map((kind) => readFileSync(join(dist, `phone.${kind}`), 'utf8')) as [
@@ -43,8 +46,8 @@ async function buildStandIn(): Promise<void> {
 }
 
 /**
- * A finger that has gone leaves its last place "hovered": what it pressed stays grey, and buttons that show below a pointer alone take
- * the press from the row that was meant.
+ * Leaves out the styles for ":hover". A finger that has gone leaves its last place "hovered": what it pressed stays grey, and buttons
+ * that show below a pointer alone take the press from the row that was meant.
  */
 const withoutHover: Plugin = {
   name: 'without-hover',
@@ -100,7 +103,7 @@ function desktopScript(): number {
 
 export type Phone = { readonly profile: string; readonly ended: Promise<unknown>; close(): Promise<void> };
 
-/** An ordinary window of the engine, in which the mouse is a finger. */
+/** Opens the phone in an ordinary window of the engine, in which the mouse is a finger. */
 export async function openPhone({
   profile,
   switches = [],
@@ -164,7 +167,7 @@ export async function openPhone({
   };
 }
 
-/** Their script, in bytes: the phone's, and what the desktop's page loads before its frame is drawn. */
+/** Builds the phone's pages. Answers the bytes of script in the phone's page, and in the desktop's page before its frame is drawn. */
 export async function buildPhonePages(): Promise<{ phone: number; desktop: number }> {
   mkdirSync(dist, { recursive: true });
   const restoreMode = setMode();

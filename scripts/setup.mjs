@@ -44,7 +44,10 @@ export function installChromium() {
 const { oldest } = JSON.parse(readFileSync(join(root, 'src/platform/chromium/versions.json'), 'utf8'));
 const tooOld = (version) => `Chromium ${version} is too old: version ${oldest} or newer is needed.`;
 
-/** Null when there is none. A program that does not say is left to its start. */
+/**
+ * The version of the installed Chromium, null when there is none. A program that does not tell its version counts as new enough: its
+ * start says what is wrong.
+ */
 function chromiumVersion() {
   const program = findOnPath('chromium') ?? findOnPath('chromium-browser');
   if (!program) return null;
@@ -84,7 +87,7 @@ function installSystemPackages(names, otherwise) {
       stdio: ['ignore', 'ignore', 'inherit'],
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     }).status === 0;
-  // Old lists bring old programs. A source that does not answer need not be the one that is needed.
+  // Old lists bring old programs. When some source does not answer, the programs may still come from another one.
   if (!listsAreFresh) apt('update');
   listsAreFresh = true;
   if (!apt('install', '-y', '--no-install-recommends', ...names)) throw new Missing(otherwise);

@@ -29,7 +29,7 @@ export const needsBuild = (note = stamp, paths = inputs) => {
   }
 };
 
-/** Of files and folders of the project, tests left out. */
+/** A mark of the project's files and folders, which changes with any of them. Tests are left out. */
 export function fingerprint(paths = inputs) {
   const hash = createHash('sha256');
   const add = (path) => {

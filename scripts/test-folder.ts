@@ -9,11 +9,12 @@ const PREFIX = 'quib-tests-';
 export function setup(): (() => void) | undefined {
   const place = tmpdir();
   const own = PREFIX + process.pid;
-  if (basename(place) === own) return; // made for the other kind of tests. Sockets allow no longer path than one such folder
+  // The folder was made for the other kind of tests already. The paths of sockets are too short for a second one inside.
+  if (basename(place) === own) return;
   const remove = (name: string) =>
     rmSync(join(place, name), { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
   for (const name of readdirSync(place)) {
-    if (name.startsWith(PREFIX) && !isRunning(Number(name.slice(PREFIX.length)))) remove(name); // of a run that was killed
+    if (name.startsWith(PREFIX) && !isRunning(Number(name.slice(PREFIX.length)))) remove(name); // the folder of a run that was killed
   }
   mkdirSync(join(place, own), { recursive: true });
   process.env.TMPDIR = join(place, own);

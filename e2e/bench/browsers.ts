@@ -17,14 +17,14 @@ export type Browser = AsyncDisposable & {
   start(path: string): Promise<void>;
   stop(): Promise<void>;
   page(address: string): Promise<Page>;
-  /** Ours has read its filter lists, which it does after the first page. */
+  /** Resolves when our browser has read its filter lists, which it does after the first page. */
   settled(): Promise<unknown>;
   processes(): number[];
 };
 
 const origin = 'https://alpha.test';
 
-/** As people have it: the launcher of an installed copy starts the engine ahead. */
+/** Starts the browser as people have it: the launcher of an installed copy starts the engine ahead. */
 let launcher: Promise<string> | undefined;
 async function installedLauncher(): Promise<string> {
   const home = join(import.meta.dirname, '../../.cache/bench/installed');
@@ -33,7 +33,7 @@ async function installedLauncher(): Promise<string> {
   return join(home, 'quib-vantle');
 }
 
-/** With the filter lists that people use, as on every start but the first. */
+/** Opens our browser with the filter lists that people use, as on every start but the first. */
 export async function openOurs({ adblock = true, modern = true, chats = true } = {}): Promise<Browser> {
   const env = { QUIB_MAX_LIVE_TABS: '0', QUIB_ADBLOCK: adblock ? '1' : '0', QUIB_ADBLOCK_REFRESH: '0' };
   const app = await startApp({ start: false, chats, env, sites: { modern } });

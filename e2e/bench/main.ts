@@ -16,7 +16,7 @@ type Measure = {
   unit: string;
   rounds?: number;
   take: (open: () => Promise<Browser>) => Promise<number>;
-  /** What it is compared with instead of the stock engine. */
+  /** The browser to compare with, instead of the stock engine. */
   other?: () => Promise<Browser>;
   /** False: the sites speak HTTP/1.1 alone. */
   modern?: boolean;
@@ -57,7 +57,7 @@ const measures: Measure[] = [
     },
   },
   { name: 'page with 500 subresources', unit: 'ms', take: (open) => largePage(open, 0) },
-  // There the engine fetches six at a time, and is slower with those whose rank changes while a filter looks at them.
+  // Over HTTP/1.1 the engine fetches six files at a time, and is slower with those whose rank changes while a filter looks at them.
   { name: 'page with 500, over HTTP/1.1', unit: 'ms', take: (open) => largePage(open, 0), modern: false },
   { name: 'page with 500, 150 of them ads', unit: 'ms', take: (open) => largePage(open, 150) },
   {
@@ -99,9 +99,9 @@ if ('tab switch'.includes(wanted)) await measureTabSwitch();
 if ('calls of web apps'.includes(wanted)) await measureCalls();
 if ('tabs of another device'.includes(wanted)) await measureDevices();
 
-/** As people open many tabs: a link, with the control key held. */
+/** Opens a tab as people do who open many: by a link, with the control key held. */
 async function openTab({ sites }: Browser, page: Page, run: number): Promise<number> {
-  // Hidden ads mean rules for links, so the new address draws the page anew, and the pointer would wait for that.
+  // With ads hidden there are rules for links, so the page is drawn anew for the new address, and the pointer would wait for that.
   await page.run(
     `document.getElementById('next').href = '/measured?run=${run}'; new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))`,
   );
@@ -138,16 +138,16 @@ async function largePage(open: () => Promise<Browser>, ads: number): Promise<num
         const loaded = browser.sites.next(`/loaded${query}`);
         const go = () => page.run(`location.href = '/measured${query}'`);
         await go();
-        // Once in 400 loads the stock engine stays where it is, right after its start.
+        // Once in 400 loads the stock engine does not follow the first address after its start, so the address is opened again.
         const again = setInterval(() => void go().catch(() => {}), 10_000);
         await loaded.finally(() => clearInterval(again));
       }),
     );
   }
-  return median(times.slice(3)); // by then both have done what they put off at their start
+  return median(times.slice(3)); // after three loads both browsers have done what they put off at their start
 }
 
-/** Many tabs, left alone for a while. */
+/** Measures a browser with many tabs that was left alone for a while. */
 async function withTabs(
   open: () => Promise<Browser>,
   count: number,
@@ -168,14 +168,14 @@ async function timed(work: () => Promise<unknown>): Promise<number> {
   return performance.now() - start;
 }
 
-/** Each process's share of what it uses together with others, in megabytes. */
+/** The memory of some processes in megabytes. Of memory that several processes use, each counts its share. */
 function memory(pids: number[]): number {
   return (
     pids.reduce((sum, pid) => sum + Number(/^Pss:\s+(\d+)/m.exec(readProcess(pid, 'smaps_rollup'))?.[1] ?? 0), 0) / 1024
   );
 }
 
-/** Milliseconds of processor time so far. */
+/** Milliseconds of processor time that some processes have used so far. */
 function processorTime(pids: number[]): number {
   return pids.reduce((sum, pid) => {
     const fields = readProcess(pid, 'stat')
@@ -189,7 +189,7 @@ function readProcess(pid: number, file: string): string {
   try {
     return readFileSync(`/proc/${pid}/${file}`, 'utf8');
   } catch {
-    return ''; // it ended meanwhile
+    return ''; // the process has ended meanwhile
   }
 }
 

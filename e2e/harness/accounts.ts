@@ -2,7 +2,7 @@ import type { App } from './app.ts';
 import { type Page, until } from './page.ts';
 
 export async function signIn(page: Page, name: string): Promise<void> {
-  await page.hasKeyboard(); // until it is drawn, what is typed goes to the address field
+  await page.hasKeyboard(); // until the page is drawn, what is typed goes to the address field
   await until(async () => {
     await page.click('#name');
     await page.press('Control+a');

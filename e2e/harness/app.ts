@@ -13,26 +13,28 @@ import { Ended, Page, until } from './page.ts';
 import { copyProfile } from './profile.ts';
 import { type Fields, Protocol } from './protocol.ts';
 
-/** The frame's settings at the start of a test, where they are not those of a first start. */
+/** Settings of the frame for tests, where they differ from those of a first start. */
 export const FOLDED = { collapsedSections: [CHATS_SECTION] };
 
-/** Until a question takes presses: those of its first moment could be meant for what was there before. */
+/** Resolves when a question takes presses: those of its first moment could be meant for what was there before. */
 export const CALM = 'new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, 550, true)))';
 
 export type AppOptions = {
-  /** Whose account it starts with; null shows the sign-in page. */
+  /** The person who is signed in at the start; null shows the sign-in page. */
   person?: string | null;
   args?: string[];
   env?: Record<string, string>;
   /** The engine takes in the chrome page anew, as on the first start on a machine. */
   firstStart?: boolean;
-  /** Somebody who was never offered to bring data of other browsers; the others have seen that card. */
+  /** True: nobody has been offered yet to bring data of other browsers. Without it, that card has been seen. */
   newcomer?: boolean;
-  /** Unfolds the conversations in the sidebar. They come with a page that nobody sees, which others would find among their tabs. */
+  /**
+   * Unfolds the conversations in the sidebar. They come with a page that nobody sees, which other tests would find among their tabs.
+   */
   chats?: boolean;
   /** False: nothing is started yet, so that a test can lay files into the folders first; then call `start`. */
   start?: boolean;
-  /** Another user than the one who tests; the home folder must be given to them before the start. */
+  /** The user who runs the browser, when that is not the one who tests; the home folder must be given to them before the start. */
   as?: { uid: number; gid: number };
   /** The folder from which the service offers newer versions. */
   releases?: string;
@@ -101,7 +103,7 @@ export class App implements AsyncDisposable {
       writeFileSync(join(this.userData, 'browser-data-onboarding.json'), JSON.stringify({ version: 1, done: true }));
   }
 
-  /** Also after `stop` and `kill`: the same person comes back to the same folders. */
+  /** Starts the browser. After `stop` and `kill` the same person comes back to the same folders. */
   async start(args: string[] = []): Promise<void> {
     this.#forgetEngine();
     const main = this.launch(args);
@@ -174,7 +176,8 @@ export class App implements AsyncDisposable {
   async window(index = 0): Promise<Page> {
     const target = await until(async () => (await this.windows())[index], `window ${index + 1}`);
     const page = await this.#page(target!);
-    await page.until("!!document.querySelector('#root:not([data-bridge-state]) > *, #message')"); // drawn, and connected to the main process
+    // the frame is drawn, and connected to the main process
+    await page.until("!!document.querySelector('#root:not([data-bridge-state]) > *, #message')");
     return page;
   }
 
@@ -199,10 +202,14 @@ export class App implements AsyncDisposable {
   /** A page with a window of its own, such as the sign-in, by its address and perhaps by what it says. */
   page(address: string, text = ''): Promise<Page> {
     const says = `document.body.innerText.includes(${JSON.stringify(text)})`;
-    return this.#find(['page', 'app'], address, `document.title !== '' && ${says}`); // pages that the browser opens for itself have none
+    // pages that the browser opens for itself have no title
+    return this.#find(['page', 'app'], address, `document.title !== '' && ${says}`);
   }
 
-  /** A page may be replaced while it opens, so each try starts from the list. */
+  /**
+   * Finds a page by its address and an expression that holds in it. A page may be replaced while it opens, so each try starts from the
+   * list.
+   */
   async #find(kinds: string[], address: string, holds = 'true'): Promise<Page> {
     let seen: string[] = [];
     const find = async () => {
@@ -225,12 +232,12 @@ export class App implements AsyncDisposable {
     return page as Page;
   }
 
-  /** The small windows with questions. Most of them keep keys and presses from the window that they belong to. */
+  /** How many small windows with questions are open. Most of them keep keys and presses from the window that they belong to. */
   async questions(): Promise<number> {
     return (await this.#targets()).filter(({ type, url }) => type === 'app' && url.endsWith('/blank.html')).length;
   }
 
-  /** The one that is open, once it takes presses. */
+  /** The question that is open, once it takes presses. */
   async question(): Promise<Page> {
     const box = await until(async () => {
       const next = await this.page('/blank.html'); // the one before may just be closing
@@ -258,14 +265,14 @@ export class App implements AsyncDisposable {
     return existsSync(file) ? readFileSync(file, 'utf8') : null;
   }
 
-  /** After it has ended by itself and was started anew. */
+  /** Connects to the browser after it has ended by itself and was started anew. */
   async followRestart(): Promise<void> {
     this.#protocol?.close();
     this.#pages.clear();
     this.#protocol = await until(() => this.#connect(), 'a running engine');
   }
 
-  /** Ends it as the desktop does at log-out. */
+  /** Ends the browser as the desktop does at log-out. */
   async stop(): Promise<void> {
     await this.#end('SIGTERM');
   }
@@ -282,9 +289,9 @@ export class App implements AsyncDisposable {
     this.#protocol = await until(() => this.#connect(), 'a running engine');
   }
 
-  /** Ends everything at the same moment, as the system may when memory runs out. */
+  /** Ends the browser with all its processes at the same moment, as the system may when memory runs out. */
   killAll(): void {
-    const groups = this.#children.flatMap(({ pid }) => (pid ? [-pid] : [])); // each with everything it started
+    const groups = this.#children.flatMap(({ pid }) => (pid ? [-pid] : [])); // each child with everything it started
     for (const pid of [...groups, ...this.processes()]) kill(pid);
   }
 
@@ -307,13 +314,13 @@ export class App implements AsyncDisposable {
       detached: true,
       stdio: ['pipe', 'ignore', 'ignore'],
     });
-    watcher.stdin.on('error', () => {}); // it was stopped with us
+    watcher.stdin.on('error', () => {}); // the watcher was stopped with the test runner
     watcher.unref();
     child.once('exit', () => watcher.stdin.end('done\n'));
   }
 
   async #end(signal: NodeJS.Signals): Promise<void> {
-    const [main] = this.#children.splice(0); // later launches have handed over and ended
+    const [main] = this.#children.splice(0); // children that were started later have handed over to the first and ended
     if (!main) return;
     const ended =
       main.exitCode !== null || main.signalCode !== null || new Promise((resolve) => main.once('exit', resolve));
@@ -326,7 +333,7 @@ export class App implements AsyncDisposable {
     this.#protocol?.close();
     this.#protocol = null;
     this.#pages.clear();
-    for (const place of this.#controlFiles()) rmSync(place, { force: true }); // of an engine that was killed or is just ending
+    for (const place of this.#controlFiles()) rmSync(place, { force: true }); // the files of an engine that was killed or is just ending
   }
 
   async #connect(): Promise<Protocol | null> {
@@ -335,7 +342,7 @@ export class App implements AsyncDisposable {
     return port && path ? await Protocol.connect(`ws://127.0.0.1:${port}${path}`) : null;
   }
 
-  /** Where the engine says how to reach it. */
+  /** The files in which the engine says how to reach it. */
   #controlFiles(): string[] {
     if (!existsSync(this.userData)) return [];
     return readdirSync(this.userData, { withFileTypes: true })
@@ -360,7 +367,7 @@ function kill(pid: number): void {
   try {
     process.kill(pid, 'SIGKILL');
   } catch {
-    /* it has ended */
+    /* the process has ended */
   }
 }
 
@@ -372,9 +379,9 @@ export function processesNaming(folder: string): number[] {
     .filter((pid) => {
       try {
         const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
-        return command.includes(folder) && !command.includes(`\0${WATCHER}\0`); // which is the harness's own
+        return command.includes(folder) && !command.includes(`\0${WATCHER}\0`); // the harness's own watcher names the folder too
       } catch {
-        return false; // it ended meanwhile
+        return false; // the process has ended meanwhile
       }
     });
 }

@@ -16,11 +16,11 @@ cd .. && git clone -q --bare work shop.git && git -C shop.git update-server-info
 
 export type CodeHost = {
   origin: string;
-  /** Where the service is that people sign in at. */
+  /** The service at whose page for devices people sign in. */
   service: Service | null;
   /** Programs that named the token on their command line while it was used. */
   told: number[];
-  /** As a person at the page for devices. */
+  /** Enters a device's code as a person does at the page for devices. */
   enter(code: string): Promise<unknown>;
 } & Disposable;
 

@@ -7,9 +7,10 @@ export type Point = { x: number; y: number };
 /** What to point at: a CSS selector, text that an element shows ("text=New tab"), or a place in the page. */
 export type Target = string | Point;
 
-// Long: with several engines on few processors a window was seen to need half a minute. What holds is seen at once all the same.
+// Long, since a window was seen to need half a minute with several engines on few processors. An expression that holds is seen at once
+// all the same.
 const TIMEOUT = 60_000;
-/** A page that takes longer to hear a key or a click hears it all the same. */
+/** The longest wait for the answer to a key or a click. A page that takes longer gets the key or click all the same. */
 const INPUT_MS = 10_000;
 
 export class Page {
@@ -32,7 +33,10 @@ export class Page {
     return this.protocol.send(method, params, this.sessionId);
   }
 
-  /** The value of an expression in the page's own world; a promise is waited for. It counts as done by the user. */
+  /**
+   * The value of an expression in the page's own world; a promise is waited for. The engine takes the expression for something that
+   * the user has done.
+   */
   async run<Value = unknown>(expression: string): Promise<Value> {
     const { result, exceptionDetails } = await this.send('Runtime.evaluate', {
       expression,
@@ -47,7 +51,7 @@ export class Page {
   /** Waits until an expression holds, and answers its value. A page that is just loading counts as "not yet". */
   async until<Value = unknown>(expression: string, timeout = TIMEOUT): Promise<Value> {
     try {
-      // An element only says that it is there.
+      // An element cannot be handed over, so `true` stands for it.
       return await until(
         () =>
           this.run<Value>(
@@ -166,7 +170,7 @@ export class Page {
     await this.#input('Input.dispatchKeyEvent', { type: 'keyUp', ...event, text: undefined });
   }
 
-  /** The keyboard is the page's and stays there: the engine moves it in steps, within which no hand is as fast as a test. */
+  /** Waits until the page has the keyboard for good: the engine moves it in steps, within which no hand is as fast as a test. */
   async hasKeyboard(): Promise<void> {
     await this.until(
       'document.hasFocus() && new Promise((resolve) => setTimeout(() => resolve(document.hasFocus()), 150))',
@@ -189,7 +193,10 @@ export class Page {
     return this.#input('Input.dispatchMouseEvent', { type, ...point, pointerType: 'mouse', ...more });
   }
 
-  /** A key or a click may close the page it was meant for, the session's own or one embedded in it. Then the engine may never answer. */
+  /**
+   * Sends a key or a click, which may close the page it was meant for: the session's own or one embedded in that. Then the engine may
+   * never answer.
+   */
   async #input(method: string, event: Fields): Promise<void> {
     const answer = this.send(method, event).catch((error) => {
       if (!(error instanceof PageGone)) throw error;
@@ -206,7 +213,7 @@ export async function openTab(frame: Page, address: string, from = frame): Promi
   await frame.press('Alt+Enter');
 }
 
-/** As a person who looks at the field: in its first moment the page may still get what is put in. */
+/** Fills the address field like a person who looks at it: in the field's first moment the page may still get what is typed. */
 export async function fillAddress(frame: Page, address: string): Promise<void> {
   await until(async () => {
     await frame.run("document.querySelector('.cmdk input').select()");
@@ -228,15 +235,15 @@ export async function pickInPalette(frame: Page, words: string, from = frame): P
 }
 
 /**
- * The frame knows how far the page is scrolled and what stands in its forms: it hears of that a quarter of a second after the last
- * change. The page counts that time and this one, so a slow machine changes nothing.
+ * Resolves when the frame knows how far the page is scrolled and what stands in its forms, which it hears a quarter of a second after
+ * the last change. The page counts both that time and the one here, so a slow machine changes nothing.
  */
 export async function noted(frame: Page, page: Page): Promise<void> {
   await page.run('new Promise((resolve) => setTimeout(resolve, 400))');
   await frame.run('new Promise((resolve) => requestIdleCallback(() => resolve()))');
 }
 
-/** Waiting longer is of no use. */
+/** Thrown while something is waited for that can no longer come. */
 export class Ended extends Error {}
 
 export async function until<Value>(

@@ -5,7 +5,7 @@ export type Fields = Record<string, any>;
 /** The page went away before it answered. */
 export class PageGone extends Error {}
 
-/** Nothing that an engine is asked for here takes so long, even on a busy machine. */
+/** The longest wait for an answer of the engine. Nothing that it is asked for here takes so long, even on a busy machine. */
 const TIMEOUT = 60_000;
 
 type Waiting = {

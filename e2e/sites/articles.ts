@@ -13,7 +13,7 @@ const sentences = [
   'When the rain came, the crew played cards under the stairs and kept the score on the back of a ticket.',
   'Somebody had painted the railings green in the winter, and the colour still came off on every sleeve.',
 ];
-/** Broken into lines, as the source of a page is. */
+/** A text broken into lines, as in the source of a page. */
 const text = (start: number) =>
   sentences.map((_, at) => sentences[(start + at) % sentences.length]!.replace(', ', ',\n        ')).join(' ');
 const paragraphs = (count: number) => Array.from({ length: count }, (_, at) => `<p>${text(at)}</p>`).join('\n');
@@ -70,7 +70,7 @@ export const articles: Record<string, Article> = {
       <h2>Results</h2><p>So <span><span style="display: none">${formula}</span><img aria-hidden="true" src="/dot.png?drawn" alt="Clutter"></span> holds.</p>
       <div>And <span><span>${formula}</span><span aria-hidden="true">Clutter</span></span> does not. ${text(2)}</div>${paragraphs(4)}</article>`),
   },
-  /** The parser would take the longest section alone, and the one about menus for a menu. */
+  /** A parser could take the longest section alone for the article, and the section about menus for a menu. */
   manual: {
     title: 'All about the ferry',
     told: ['Chapter 1.', 'Chapter 20.', 'Chapter 40.', 'The lunch menu'],
@@ -203,7 +203,7 @@ export const articles: Record<string, Article> = {
   },
 };
 
-/** What a front page has: no article, but the titles of many. */
+/** The titles of many articles, as on a front page that has no article itself. */
 export const teasers = Array.from(
   { length: 20 },
   (_, at) =>

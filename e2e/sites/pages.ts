@@ -16,7 +16,7 @@ export type Page = {
   body?: string | ((exchange: Exchange, visit: Visit) => string);
   script?: string;
   headers?: Record<string, string>;
-  /** For what is no ordinary page. */
+  /** Answers the request itself, for what is no ordinary page. */
   respond?: (exchange: Exchange, visit: Visit) => unknown;
 };
 

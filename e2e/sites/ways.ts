@@ -8,7 +8,7 @@ const file = (about: string, type: string, body: string): Page => ({
   respond: ({ response }) => void response.writeHead(200, { 'content-type': type }).end(body),
 });
 
-/** What is reached by a link, with the link's id. */
+/** The ways that are links: each link's id and its attributes. */
 const LINKS: [id: string, attributes: string][] = [
   ['plain', 'href="/page?title=Plain"'],
   ['self', 'target="_self" href="/page?title=Self"'],
