@@ -1,4 +1,4 @@
-/** What is told of a process or page, and how it is sent. A report that cannot be delivered is lost, and nobody minds. */
+/** What is told of a process or page, and how the report is sent. One that cannot be delivered is lost, which does no harm. */
 import type { Session } from '../../platform/index.ts';
 import { isAuthCookie } from '../accounts/index.ts';
 import { postJson } from '../base/http.ts';
@@ -31,7 +31,7 @@ export type PerfSnapshot = { trigger: string; source: string } & Partial<
 const POST_TIMEOUT_MS = 3000;
 const BUSY = 0.5;
 
-/** `session`: whose page it is, or who uses the program. */
+/** `session`: the session of the page, or of the person who uses the program. */
 export async function postSnapshot(
   { settings }: Shell,
   { cookies }: Session,

@@ -31,7 +31,7 @@ const SENSITIVE_PERMS = [
   'display-capture',
   'clipboard-read',
 ];
-/** Frames of ever new sites could else ask for ever, each of them once. */
+/** After so many refusals a page is no longer asked for: it could bring in frames of ever new sites, each with a question of its own. */
 const MOST_REFUSALS = 3;
 const THIS_TAB: MediaSource = { id: 'this-tab', name: 'This tab', kind: 'tab' };
 
@@ -40,7 +40,7 @@ export const prompts = perShell((shell) => new Prompts(shell));
 class Prompts {
   readonly #shell: Shell;
   readonly #trusted = new TrustedCertificates();
-  /** In this run. The engine asks no more about them. */
+  /** Hosts whose certificates the user has trusted in this run. The engine asks no more about them. */
   readonly #unverified = new WeakMap<Session, Set<string>>();
   readonly #mains = new WeakMap<Session, Session>();
   readonly #permissions: Questions<boolean>;
@@ -93,7 +93,7 @@ class Prompts {
     return this.#permissions.ask(owner, guest, { permission, origin: requestingUrl }, subject).answer;
   }
 
-  /** What holds without a question. */
+  /** The decision about a permission as it stands, without asking the user. */
   permissionState(owner: ShellWindowContext, permission: string, requestingUrl: string): SitePermState {
     return this.#decide(owner, permission, originOf(requestingUrl), permission === 'display-capture');
   }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { Emitter } from '../../platform/index.ts';
 import { Questions } from './questions.ts';
 
-/** What a window shows, in the order of the telling. */
+/** Questions with a list of what a window shows, in the order in which it was told. */
 function setUp() {
   const news: string[] = [];
   const questions = new Questions({

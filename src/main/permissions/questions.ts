@@ -23,13 +23,13 @@ type Options<Answer> = {
   hide(question: Shown): void;
   /** What the question waits for; null when it may be shown at once. */
   wait?(): Promise<void> | null;
-  /** Whoever has refused so many of one page is not asked again until it has gone elsewhere. */
+  /** After so many refusals a page can ask nothing more until it has gone elsewhere. */
   mostRefusals?: number;
 };
 
 export class Questions<Answer> {
   readonly #waiting = new Map<number, Waiting<Answer>>();
-  /** What each window shows now. */
+  /** The question that each window shows now. */
   readonly #shown = new Map<ShellWindowContext, Waiting<Answer>>();
   readonly #refusals = new WeakMap<Contents, number>();
   readonly #options: Options<Answer>;
@@ -89,7 +89,7 @@ export class Questions<Answer> {
     this.#settle([...this.#waiting.values()].filter(test), this.#options.refusal);
   }
 
-  /** All at once, so that none of them is shown for a moment. */
+  /** Takes all questions out before any other is shown, so that none of them appears for a moment. */
   #settle(questions: Waiting<Answer>[], answer: Answer): void {
     for (const question of questions) {
       this.#waiting.delete(question.id);
@@ -99,7 +99,7 @@ export class Questions<Answer> {
     for (const owner of new Set(questions.map((question) => question.owner))) this.#update(owner);
   }
 
-  /** The same question again, when it says more now or the chrome page was reloaded. */
+  /** Shows the question once more, when it says more now or the chrome page was reloaded. */
   showAgain(owner: ShellWindowContext): void {
     const question = this.#shown.get(owner);
     if (question) this.#options.show(question);

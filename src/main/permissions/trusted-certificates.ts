@@ -9,7 +9,7 @@ import { readJson, writeJsonAtomic } from '../base/files.ts';
 export class TrustedCertificates {
   readonly #known = new WeakMap<Session, Set<string>>();
 
-  /** `folder` is the identity's own. */
+  /** `folder` is the identity's own folder. */
   has(session: Session, folder: string, host: string, fingerprint: string): boolean {
     return fingerprint !== '' && this.#of(session, folder).has(`${host} ${fingerprint}`);
   }

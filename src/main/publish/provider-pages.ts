@@ -10,7 +10,7 @@ export const PUBLISH_PARTITION = 'persist:publish';
 const BLANK = 'about:blank';
 /** The engine's number for a load that another one has overtaken. */
 const ABORTED = -3;
-/** Parts of the page's width and height. What is smaller people overlook. */
+/** So much of the app's page, in width and in height, must show the provider's page: people overlook anything smaller. */
 const LEAST_IN_SIGHT = 0.2;
 
 type Parts = {
@@ -136,10 +136,12 @@ export class ProviderPages {
 const UNSEEN = 'nobody has seen the provider’s page yet';
 const isOf = ({ owner }: View, { page, origin }: ViewOwner): boolean => owner.page === page && owner.origin === origin;
 
-/** What lies above the app's page would hide the app's own dialogs and menus. */
+/** The provider's page lies above the app's, so it shrinks to nothing while the app shows dialogs or menus of its own there. */
 const seenPart = ({ covered, ...place }: ViewPlace) => (covered ? { ...place, width: 0, height: 0 } : place);
 
-/** Once people have seen it where it lies, the app may lead it on while they look at another tab. */
+/**
+ * Notes whether people have seen the provider's page in its place. Once they have, the app may lead it on while they look at another tab.
+ */
 function look(view: View): void {
   const { x, y, width, height } = view.place;
   const inSight = (from: number, length: number) => Math.min(1, from + length) - Math.max(0, from) >= LEAST_IN_SIGHT;
@@ -147,7 +149,7 @@ function look(view: View): void {
     (view.isSeen || (view.contents.shown && !view.place.covered)) && inSight(x, width) && inSight(y, height);
 }
 
-/** Or none, with which apps begin and put a page away. */
+/** Lets the blank page pass too: apps begin with it, and put a page away by it. */
 function webAddress(text: string): string {
   if (text === BLANK) return text;
   const url = URL.parse(text);

@@ -154,7 +154,7 @@ async function execStep(page: Page, step: Kind<'exec'>, { log, allow, index, sin
   }
 }
 
-/** What one of the fields shows, once it fits the pattern. */
+/** The text that one of the fields shows, once it fits the pattern. */
 export async function waitForValue(
   page: Page,
   given: { selectors: unknown; timeoutMs: number; valuePattern: unknown },
@@ -198,7 +198,10 @@ export async function waitForValue(
   throw new Error(`publish:wait-for-selector: no selector matched in ${timeoutMs}ms`);
 }
 
-/** Asks until there is an answer. A page that has just gone on to another address is no failure: the next one is asked. */
+/**
+ * Looks again and again until there is an answer. A page that has just gone on to another address is no failure: the next page is looked
+ * at.
+ */
 async function poll<Value>(
   page: Page,
   timeout: number,
@@ -237,7 +240,7 @@ function regExp(pattern: string): RegExp | null {
   }
 }
 
-/** The same without the texts of fields, which may hold what was typed into them. */
+/** The diagnostic without the texts of fields, which may hold what was typed into them. */
 const withoutTexts = ({ inputs, ...rest }: ClickDiagnostic) => ({
   ...rest,
   inputs: inputs.map(({ text, ...input }) => ({ ...input, ...(text && { text: text.length }) })),

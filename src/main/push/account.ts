@@ -21,7 +21,7 @@ export class AccountPushes {
   readonly #stream: PushStream;
   readonly siteNews: SiteNews;
   readonly #appNews: AppNews;
-  /** A site may ask in several pages at once. */
+  /** Subscriptions under way. A site may ask for the same one in several pages at once. */
   readonly #asked = new Map<string, Promise<Subscription>>();
   #token = '';
 
@@ -42,12 +42,12 @@ export class AccountPushes {
     identity.ends.defer(() => this.#stream.stop());
   }
 
-  /** As the account was left: nobody need open a page first. */
+  /** Connects at the start when anybody wants to hear pushes, so that nobody has to open a page first. */
   async resume(): Promise<void> {
     if (this.#subscriptions.areHeard) await this.#connect(this.#subscriptions.areWanted);
   }
 
-  /** For an app that wants to hear pushes without a subscription. Answers the name of this device, also while nobody is signed in. */
+  /** Lets an app hear pushes without a subscription. Answers the name of this device, also while nobody is signed in. */
   async register({ onlyWhileRunning = false } = {}): Promise<string> {
     const connected = this.#connect(!onlyWhileRunning);
     if (onlyWhileRunning) this.#subscriptions.isFollowed = true;
@@ -58,7 +58,7 @@ export class AccountPushes {
     return id;
   }
 
-  /** Somebody has signed in, or with an empty token out. */
+  /** Somebody has signed in. With an empty token: somebody has signed out. */
   signedAnew(token: string): void {
     if (token === this.#token || !(this.#token || this.#subscriptions.areHeard)) return;
     if (token) return this.#use(token);
@@ -72,7 +72,10 @@ export class AccountPushes {
     return this.#subscriptions.of(origin, scope);
   }
 
-  /** The same one again where there is one. Rejects for another key, as sites know it. */
+  /**
+   * Answers the site's subscription, which is made when there is none. Rejects when there is one with another key, in the way that sites
+   * know.
+   */
   async subscribe(origin: string, scope: string, applicationServerKey: string): Promise<Subscription> {
     await this.#connect();
     const key = `${origin} ${scope}`;
@@ -95,7 +98,7 @@ export class AccountPushes {
     return ended.length > 0;
   }
 
-  /** Sites that may send no notices any more push nothing either. */
+  /** Ends the subscriptions of sites that may send no notices any more. */
   endRefused(): void {
     this.end(({ origin }) => !this.#mayTell(origin));
   }
@@ -113,7 +116,7 @@ export class AccountPushes {
     void leaveGateway(this.#shell.settings.pushGateway, subscriptions, this.#token);
   }
 
-  /** Nobody has anything to say any more, at least not without a window. */
+  /** Ends the connection when nobody needs it any more, and the life without a window when nobody needs that. */
   #rest(): void {
     if (!this.#subscriptions.areHeard) {
       this.#token = '';
@@ -139,7 +142,7 @@ export class AccountPushes {
     this.#stream.open(token);
   }
 
-  /** Two accounts of this browser may be signed in as one person. */
+  /** The name of this device for this account. Each account has its own, since two of them may be signed in as the same person. */
   #device(): string {
     const { kind, id } = this.#identity;
     return kind === 'default' ? deviceId() : `${deviceId()}.${id}`;

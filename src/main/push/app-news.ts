@@ -15,7 +15,7 @@ export class AppNews {
     this.#shell = shell;
   }
 
-  /** A path in it is one of `origin`. */
+  /** Shows a message. When it names a path, that is one of `origin`. */
   tell(frame: PushFrame, origin: string): void {
     const [shell, identity] = [this.#shell, this.#identity];
     const text = (value: unknown) => (typeof value === 'string' ? value : '');
@@ -41,11 +41,11 @@ export class AppNews {
   }
 }
 
-/** Somebody looks at such a page. */
+/** Whether the user is looking at such a page. */
 export const isSeen = ({ session }: Identity, matches: (page: Contents) => boolean): boolean =>
   session.contents().some((page) => page.shown && page.window?.focused && matches(page));
 
-/** The app or tab of the site gets a mark. */
+/** Puts a mark on the app or tab of the site. */
 export function badge(shell: Shell, { id }: Identity, uri: string): void {
   const window = shell.windows.primary(id);
   if (window) void tell(window, 'vantle:push', { uri });
@@ -59,7 +59,7 @@ export function pageOf(address: string, origin: string): string {
 
 const record = (value: unknown): object => (typeof value === 'object' && value !== null ? value : {});
 
-/** A list, or the text of one. */
+/** Reads the buttons of a message, which come as a list or as the text of one. */
 function buttonsOf(sent: unknown): { id: string; label: string }[] {
   let list = sent;
   try {

@@ -12,7 +12,7 @@ import { type Capability, fields, type Shell } from '../shell/index.ts';
 import { KeyChanged, pushesOf } from './account.ts';
 import { leaveGateway, type Subscription, Subscriptions } from './subscriptions.ts';
 
-/** The start has better things to do. */
+/** Pushes wait this long at the start, which has more urgent work. */
 const LATER_MS = 1500;
 const LONGEST_KEY = 200;
 
@@ -54,7 +54,7 @@ export const push: Capability = {
   },
 };
 
-/** What a site has stored is cleared, and its worker with it. */
+/** Ends subscriptions of sites whose stored data is cleared, since their workers go with the data. */
 export function endPushes(shell: Shell, identity: Identity, isOver: (subscription: Subscription) => boolean): boolean {
   return identity.kind !== 'private' && pushesOf.of(shell, identity).end(isOver);
 }
@@ -67,7 +67,7 @@ const toApp = ({ endpoint, keys }: Subscription): AppSubscription => ({ endpoint
 const notPrepared = (error: unknown) => ulog('push', 'a worker was not reached', { error: String(error) }, 'warn');
 const notResumed = (error: unknown) => ulog('push', 'not connected', { error: String(error) }, 'warn');
 
-/** A stranger's wish. Chromium and others name their refusals like this. */
+/** Answers a page, which may be a stranger's. Refusals have the names that sites know from browsers. */
 async function answer(
   shell: Shell,
   { contents: page, frame }: Sender,

@@ -15,12 +15,12 @@ import type { Subscription } from './subscriptions.ts';
 /** The most notices that one event shows, however often a worker asks. */
 const MOST_NOTES = 10;
 
-/** A worker by its address. */
+/** Names a worker by its address. */
 export type Site = { origin: string; scope: string };
 type SiteSubscriptions = {
   of(site: Site): Subscription | null;
   end(site: Site): void;
-  /** Whether the user lets it show notices. */
+  /** Whether the user lets the site show notices. */
   mayTell(origin: string): boolean;
 };
 type Shown = { note: WorkerNote; close(): void };
@@ -53,7 +53,7 @@ export class SiteNews {
     });
   }
 
-  /** For what the worker shows by itself, as after a message of its page. */
+  /** Wakes the worker when no push has come, so that it can show notices of its own, as after a message of its page. */
   async prepare(site: Site): Promise<void> {
     await this.#identity.session.wakeWorker(site.scope, this.#orderFor(site, null), (wish) => this.#wished(site, wish));
   }
@@ -100,7 +100,7 @@ export class SiteNews {
     this.#shownBy(scope).get(String(id))?.close();
   }
 
-  /** A stranger's note, from the worker or a page. */
+  /** Shows a notice that a worker or a page has written. Both may be a stranger's. */
   show(site: Site, given: unknown): void {
     const note = readNote(given);
     const shown = this.#shownBy(site.scope);
@@ -122,7 +122,7 @@ export class SiteNews {
       clicked: (button) => click(button ?? ''),
       closed: () => void shown.delete(note.id),
     }).then((close) => {
-      if (!shown.has(note.id)) return close(); // taken back meanwhile
+      if (!shown.has(note.id)) return close(); // the notice was taken back meanwhile
       entry.close = () => {
         shown.delete(note.id);
         close();
@@ -136,7 +136,7 @@ export class SiteNews {
     return shown;
   }
 
-  /** Somebody looks at one of its pages, which tells the news itself. */
+  /** Whether the user looks at one of the site's pages, which tells the news itself. */
   #isSeen(origin: string): boolean {
     return isSeen(this.#identity, ({ url }) => URL.parse(url)?.origin === origin);
   }

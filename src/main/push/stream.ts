@@ -6,9 +6,9 @@ import { agentFor } from '../base/http.ts';
 const AGAIN_MS = 3000;
 /** A line that says nothing for twice that long is dead, as after a sleep of the machine. */
 const BEAT_MS = 30_000;
-/** The service does not know the token, or no longer. */
+/** The code with which the service ends a line when it does not know the token, or no longer. */
 const NOT_SIGNED_IN = 4401;
-/** The service tells a message again that it has no receipt for. */
+/** How many messages are remembered: the service repeats each one for which it has no receipt. */
 const REMEMBERED = 500;
 
 export class PushStream {
@@ -28,7 +28,7 @@ export class PushStream {
     return this.#token !== '';
   }
 
-  /** With another token than before the old line ends. */
+  /** Opens the line. When the token is another one, the old line ends. */
   open(token: string): void {
     if (token === this.#token) return;
     this.stop();

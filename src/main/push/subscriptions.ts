@@ -8,15 +8,15 @@ import { http } from '../base/http.ts';
 
 export type Subscription = WorkerSubscription & {
   origin: string;
-  /** The address of the worker that hears its pushes; "" for an app that has none. */
+  /** The address of the worker that hears the site's pushes; "" for an app that has none. */
   scope: string;
 };
 type Stored = {
-  /** The sign-in that they were made with: nobody hears those of another person. */
+  /** The sign-in with which the subscriptions were made: nobody hears those of another person. */
   owner: string;
-  /** An app wants to hear pushes without a subscription. */
+  /** Whether an app wants to hear pushes without a subscription. */
   isRegistered: boolean;
-  /** The same, but only while the browser runs anyway. */
+  /** Like `isRegistered`, but only while the browser runs anyway. */
   isFollowed: boolean;
   subscriptions: Subscription[];
 };
@@ -52,7 +52,7 @@ export class Subscriptions {
     this.#keep('isFollowed', is);
   }
 
-  /** Answers those of whoever was signed in before. */
+  /** Notes who is signed in now, and answers the subscriptions of whoever was before. */
   belongTo(token: string): Subscription[] {
     const owner = ownerOf(token);
     if (owner === this.#stored.owner) return [];
@@ -111,7 +111,10 @@ export async function askGateway(gateway: string, token: string, wish: PushWish)
   return { endpoint, keys: { p256dh: keys?.p256dh ?? '', auth: keys?.auth ?? '' } };
 }
 
-/** The site learns of it when it sends the next time. A service that is not there drops them by itself in the end. */
+/**
+ * Takes the subscriptions back at the service. Their sites learn of that when they send the next time. When the service cannot be reached,
+ * it drops them by itself in the end.
+ */
 export async function leaveGateway(
   gateway: string,
   subscriptions: readonly Subscription[],
@@ -123,7 +126,7 @@ export async function leaveGateway(
   }
 }
 
-/** Whom a sign-in token is for, where it says so: tokens are renewed, people stay. */
+/** The person that a sign-in token is for, when the token says so: tokens are renewed, people stay. */
 export function subjectOf(token: string): string {
   try {
     const { sub } = JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString()) as { sub?: unknown };
