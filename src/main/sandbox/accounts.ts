@@ -21,7 +21,7 @@ export type AccountsOptions = Surroundings & {
 export type ConfinedProgram = Confined & {
   /** A command that sends the signal as the account; null when ours arrives too. */
   killCmd(pid: number, signal: NodeJS.Signals): string[] | null;
-  /** For who has no use for a command line. */
+  /** Sends the signal, for callers that have no use for a command line. */
   kill(pid: number, signal: NodeJS.Signals): Promise<unknown>;
   /** To be called when the program has ended. */
   ended(): void;
@@ -35,7 +35,7 @@ export class SaidNo extends Error {
 
 /** What this run of the browser knows of a project. */
 type Live = {
-  /** Settles when its account was found to work. */
+  /** Resolves when the project's account was found to work. */
   works: Promise<void>;
   programs: Set<string>;
 };
@@ -45,7 +45,7 @@ export class ProjectAccounts {
   readonly #records: ProjectRecords;
   readonly #backend: SandboxBackend;
   readonly #live = new Map<string, Live>();
-  /** Being made or removed: nothing starts there, and nobody else changes it. */
+  /** Ids of projects that are being made or removed: no program starts in them, and nobody else changes them. */
   readonly #changing = new Set<string>();
   #gitConfig: Promise<string> | null = null;
 
@@ -60,8 +60,8 @@ export class ProjectAccounts {
   }
 
   /**
-   * Whether apps can rely on it. Only Linux has been tried, so elsewhere an account has to prove itself first: projects become ready by that
-   * alone.
+   * Whether apps can rely on accounts. Only Linux has been tried. Elsewhere an account has to prove itself first, and only then its project
+   * becomes ready.
    */
   isSupported(): boolean {
     return this.platform === 'linux' || this.#records.all().some(({ ready }) => ready);
@@ -71,7 +71,7 @@ export class ProjectAccounts {
     return this.#records.find(id);
   }
 
-  /** The project that was set up there, for whatever app. */
+  /** The project that was set up in this folder, for whatever app. */
   at(folder: string): Project | null {
     return this.#records.all().find((one) => one.ready && isInside(one.folder, folder)) ?? null;
   }
@@ -89,7 +89,7 @@ export class ProjectAccounts {
     return this.#records.find(id)?.ready === true && (await this.#backend.isProjectInitialized(id));
   }
 
-  /** Can be repeated, whatever came of it the last time. `confirm` asks the user once it is clear that it can be done. */
+  /** Sets a project up. Can be repeated, however it ended the last time. `confirm` asks the user once it is clear that it can be done. */
   async initialize(id: string, origin: string, folder: string, confirm: () => Promise<boolean>): Promise<void> {
     usernameFor(id);
     await this.#alone(id, async () => {
@@ -114,7 +114,7 @@ export class ProjectAccounts {
     });
   }
 
-  /** What was granted is found by our own record, whatever folder the app names. */
+  /** Removes a project's account. Our own record tells which rights it had, whatever folder the app names. */
   async teardown(id: string, origin: string, confirm: (project: Project) => Promise<boolean>): Promise<void> {
     usernameFor(id);
     await this.#alone(id, async () => {
@@ -162,12 +162,12 @@ export class ProjectAccounts {
     }
   }
 
-  /** Whatever still runs for an app, also what has cut itself loose from the program that began it. */
+  /** Ends every program of an app's projects, also those that have cut themselves loose from the program that began them. */
   async endAllOf(origin: string): Promise<void> {
     await Promise.all(this.all().map(async (one) => one.origin === origin && this.#backend.endAll(one)));
   }
 
-  /** Their programs end with the browser. What was set for as long as they run goes too. */
+  /** For the end of the browser, with which the programs of projects end. Takes back what was set only while they run. */
   async leave(): Promise<void> {
     await Promise.all(this.all().map((project) => this.#backend.leave?.(project)));
   }
@@ -182,7 +182,10 @@ export class ProjectAccounts {
     return this.#backend.buildSpawnWrapper(project, { mark, gitConfig: await this.#gitConfig }, env)(argv);
   }
 
-  /** The account must be able to use what belongs to the user, and we must hear and see what it does: without that its programs fail everywhere. */
+  /**
+   * Tries the account out: it must be able to use what belongs to the user, and we must hear its programs and see their files. Otherwise
+   * they would fail everywhere.
+   */
   async #tryOut(project: Project): Promise<void> {
     const { id, folder } = project;
     const [first, second] = [randomUUID(), randomUUID()];
@@ -237,7 +240,7 @@ export class ProjectAccounts {
     return known;
   }
 
-  /** Also before another account is made, which may get the number of one that is gone. */
+  /** Removes what is left of accounts that are gone. Also done before another account is made, which may get the number of one of them. */
   async #finishLeaving(): Promise<void> {
     for (const project of this.#records.all()) {
       if (!project.leaving) continue;

@@ -2,10 +2,13 @@
 import { shellQuote } from './model.ts';
 import { failure, run } from './run.ts';
 
-/** With the time that the user takes to answer. */
+/** How long the script may take, with the time that the user needs to answer. */
 const LIMIT_MS = 120_000;
 
-/** `isDone` is asked when it seems to have failed: it goes on as root also when we stopped waiting. `again`: what to do without pkexec. */
+/**
+ * `isDone` is called when the script seems to have failed: it goes on as root also when we stopped waiting. `again`: what to do without
+ * pkexec.
+ */
 export async function elevate(
   script: string,
   { isDone, again }: { isDone: () => Promise<boolean>; again: string },

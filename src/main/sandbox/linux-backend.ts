@@ -38,12 +38,12 @@ export type Surroundings = {
 /** What is kept in order while programs of a project run. */
 type Tended = {
   watchers: FSWatcher[];
-  /** What the user makes beside the way is being closed to the account, or no longer. */
+  /** Whether things that the user makes beside the way are being closed to the account. */
   guarded: boolean;
   guard: Promise<void>;
   now: Promise<void>;
   next: Promise<void> | null;
-  /** When the user's files were in order last, and when the account's were. */
+  /** `since`: when the user's files were in order last. `ended`: the same for the account's files. */
   since: number;
   ended: number;
   done: Stamps;
@@ -160,7 +160,10 @@ export class LinuxBackend implements SandboxBackend {
     this.#tended.delete(project.id);
   }
 
-  /** Whoever comes while it runs waits for one more round, since something may have changed behind it. */
+  /**
+   * Puts the project's files in order. Whoever calls during a round waits for the next one, since something may have changed behind the
+   * running one.
+   */
   #order(project: Project, tended: Tended): Promise<void> {
     tended.next ??= tended.now
       .catch(() => {})
@@ -194,7 +197,7 @@ export class LinuxBackend implements SandboxBackend {
     tended.since = now;
   }
 
-  /** The user goes on working beside the project while its programs run. */
+  /** Begins or stops closing new files beside the way to the account: the user goes on working there while the project's programs run. */
   #guard(project: Project, tended: Tended, guarded: boolean): Promise<void> {
     if (tended.guarded === guarded) return tended.guard;
     tended.guarded = guarded;
@@ -232,12 +235,12 @@ export class LinuxBackend implements SandboxBackend {
 /** The account by its name, the user by the number. */
 const partiesOf = (id: string): Parties => ({ account: usernameFor(id), user: process.getuid!() });
 
-/** Whether anything of an account runs. "kill -0 -1" always says so. */
+/** Whether any program of an account runs. "kill -0 -1" is no help, since it always says yes. */
 const runs = (uid: number | null): boolean =>
   readdirSync('/proc').some((name) => {
     if (!/^\d+$/.test(name) || statSync(`/proc/${name}`, { throwIfNoEntry: false })?.uid !== uid) return false;
     try {
-      return !/^State:\s+[ZX]/m.test(readFileSync(`/proc/${name}/status`, 'latin1')); // dead ones wait for whoever started them
+      return !/^State:\s+[ZX]/m.test(readFileSync(`/proc/${name}/status`, 'latin1')); // dead ones only wait for whoever started them
     } catch {
       return false;
     }
@@ -248,7 +251,7 @@ async function numberOf(account: string): Promise<number | null> {
   return code === 0 ? Number(stdout) : null;
 }
 
-/** Folders above the project that only root can open for the account. */
+/** Folders above the project that the account can pass only when root opens them. */
 async function barred(folder: string): Promise<string[]> {
   const above = await Promise.all(ancestorsOf(folder).map(async (path) => ({ path, ...(await lstat(path)) })));
   return above.filter(({ uid, mode }) => uid !== process.getuid!() && (mode & 1) === 0).map(({ path }) => path);

@@ -3,7 +3,10 @@ import { RUN_MARK } from '../base/watchdog.ts';
 import { shellQuote } from './model.ts';
 import { asAccount, endAllLine, refuseOfOthers, sudoersLines, sudoersPathFor } from './sudo.ts';
 
-/** Until nothing is left of it, or once for a polite signal. One that has just been started may not have its mark yet. */
+/**
+ * Sends a signal to all programs with the mark: again and again until none is left, or once for a polite signal. A program that has just
+ * been started may not have its mark yet.
+ */
 const KILL = `
 tries=0
 while [ $tries -lt 250 ]; do

@@ -24,26 +24,26 @@ import {
 } from './sudo.ts';
 
 const CHMOD = '/bin/chmod';
-/** Also to make files and to touch those of the other; what is made later inherits it. */
+/** All rights, also to make files and to change those of the other side. Whatever is made later inherits them. */
 const EVERYTHING =
   'read,write,writeattr,writeextattr,execute,delete,add_file,add_subdirectory,file_inherit,directory_inherit,delete_child,append';
 
 export const editAcl = (user: string): string => `user:${user} allow ${EVERYTHING}`;
 export const ancestorSearchAcl = (user: string): string => `user:${user} allow execute`;
 const toolAcl = (user: string): string => `user:${user} allow read,execute`;
-/** For a file that has other names as well, in other projects perhaps. */
+/** The entry for a file with several names, which may lie in other projects too. */
 const sharedAcl = (user: string): string => `user:${user} deny write,writeattr,writeextattr,append`;
 
-/** For what lies beside the way, which others may read more of than one thinks; and for what comes there. */
+/** The entries for what lies beside the way, of which other users may read more than one thinks, and for whatever is made there later. */
 const besideAcl = (user: string): string => `user:${user} deny read,execute`;
 const laterAcl = (user: string): string => `${besideAcl(user)},file_inherit,directory_inherit,only_inherit`;
 
-/** Files that the account made itself are open to it anyway. */
+/** What the tools say of files that the account has made itself. Those are open to it anyway. */
 const OWN_FILES = /Operation not permitted/;
-/** And among tools there are links that lead nowhere. */
+/** The same for the files of tools, among which there are links that lead nowhere. */
 const OF_TOOLS = /Operation not permitted|No such file or directory/;
 
-/** All that a start has brought, whatever groups it went into: its offspring, and who shares a group with one of them. */
+/** Ends all that a start has brought, whatever groups it went into: its offspring, and whoever shares a group with one of them. */
 const KILL = `
 pids=$(ps -Ao pid=,ppid=,pgid= | awk -v first="$1" '
   { parent[$1] = $2; group[$1] = $3 }
@@ -88,7 +88,7 @@ export class MacosBackend implements SandboxBackend {
       await withSecret(randomPassword(), (place) =>
         this.#elevate(reason, this.#initializeScript(account, place), isDone),
       );
-    await this.#run(endAllLine(account)); // what runs there could put a link where a folder was a moment ago
+    await this.#run(endAllLine(account)); // programs of the account could put a link where a folder was a moment ago
     await this.#openProject(account, folder);
   }
 
@@ -127,7 +127,7 @@ export class MacosBackend implements SandboxBackend {
 
   tend = async ({ id }: Project): Promise<void> => endAccountWithUs(usernameFor(id, 'darwin'));
 
-  /** Whatever an earlier account has left there goes first. */
+  /** Opens the folder to the account, after removing the entries of an earlier one. */
   async #openProject(account: string, folder: string): Promise<void> {
     const find = ['/usr/bin/find', folder, '-type', 'f', '-links', '+1', '-exec', CHMOD, '+a', sharedAcl(account)];
     for (const line of [
@@ -148,14 +148,14 @@ export class MacosBackend implements SandboxBackend {
 
   async #closeBeside(account: string, { folder, tools }: Project): Promise<void> {
     const { open: used, passages } = placesFor({ folder, tools, own: [] });
-    await this.#run([CHMOD, '-a', besideAcl(account), ...used, ...passages]); // one may have lain beside the way before
+    await this.#run([CHMOD, '-a', besideAcl(account), ...used, ...passages]); // a path that is used now may have lain beside the way before
     const shut = await barred(...used);
     for (const passage of passages.filter((path) => shut.some((one) => isInside(one, path)))) {
       const paths = (await readdir(passage).catch(() => [])).map((name) => join(passage, name));
       const found = await Promise.all(paths.map((path) => lstat(path).catch(() => null)));
       const beside = paths.filter((path, index) => {
         const info = found[index];
-        // An entry on a link would be set on its end.
+        // An entry on a link would be set on the link's end.
         return ![...used, ...passages].includes(path) && info?.uid === this.#user.uid && !info.isSymbolicLink();
       });
       for (const some of chunks(beside)) await this.#setOnce(besideAcl(account), some);
@@ -163,14 +163,14 @@ export class MacosBackend implements SandboxBackend {
     }
   }
 
-  /** "+a" puts an equal entry beside the one that is there. */
+  /** Sets an entry without doubling it: "+a" alone puts an equal one beside the one that is there. */
   async #setOnce(acl: string, paths: readonly string[]): Promise<void> {
     await this.#run([CHMOD, '-a', acl, ...paths]);
     const ran = await this.#run([CHMOD, '+a', acl, ...paths]);
     if (!isDone(ran, OWN_FILES)) console.error(`[sandbox/macos] ${failure(`"${acl}" could not be set`, ran)}`);
   }
 
-  /** `isDone` is asked when it seems to have failed: what runs as root goes on when we stop waiting. */
+  /** `isDone` is called when the script seems to have failed: what runs as root goes on when we stop waiting. */
   async #elevate(reason: string, script: string, isDone: () => Promise<boolean>): Promise<void> {
     const asked = appleScriptQuote(`quib-vantle: ${reason}`);
     const program = `do shell script ${appleScriptQuote(script)} with prompt ${asked} with administrator privileges`;
@@ -178,7 +178,10 @@ export class MacosBackend implements SandboxBackend {
     if (ran.code !== 0 && !(await isDone())) throw new Error(failure('osascript failed', ran));
   }
 
-  /** `secret`: where its password can be read once. Some parts of the system refuse an account without one; nobody ever uses it. */
+  /**
+   * `secret`: the place where the account's password can be read once. Some parts of the system refuse an account without a password,
+   * though nobody ever uses it.
+   */
   #initializeScript(account: string, secret: string): string {
     const name = shellQuote(account);
     return [
@@ -194,8 +197,8 @@ export class MacosBackend implements SandboxBackend {
   }
 
   /**
-   * Its rights go by its name, which nobody knows afterwards. What it owned goes to the user, since the next account may get its number. The
-   * entry goes last, so that all can be repeated.
+   * Removes the account. Its rights go first, by its name, which nobody knows afterwards. Its files go to the user, since the next account
+   * may get its number. The account's entry goes last, so that all of this can be repeated.
    */
   #teardownScript(account: string, folder: string, used: readonly string[], passages: readonly string[]): string {
     const [name, place] = [shellQuote(account), shellQuote(folder)];
@@ -231,7 +234,7 @@ function isDone({ code, stderr }: Ran, tolerated: RegExp): boolean {
   return code === 0 || (lines.length > 0 && lines.every((line) => tolerated.test(line)));
 }
 
-/** Folders above that others may not search. Any of them can be one, also above one that they may. */
+/** Folders above these paths that others may not search. All of them are looked at: a closed one can also lie above an open one. */
 async function barred(...paths: string[]): Promise<string[]> {
   const all = [...new Set(paths.flatMap(ancestorsOf))];
   const found = await Promise.all(all.map((path) => stat(path).catch(() => null)));

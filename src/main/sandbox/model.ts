@@ -8,13 +8,13 @@ export type SandboxPlatform = 'linux' | 'macos' | 'windows' | 'unsupported';
 export const SANDBOX_USER_PREFIX = 'qvt-';
 export const QUIB_VANTLE_DIR = '.quib-vantle';
 
-/** Windows cuts longer names down, to those of others. */
+/** The longest id of a project. Windows cuts longer account names down, so that two projects could get the same one. */
 const longest = (platform: NodeJS.Platform): number => (platform === 'win32' ? 16 : 20);
 
 export const isProjectId = (text: string, platform: NodeJS.Platform = process.platform): boolean =>
   new RegExp(`^[A-Za-z0-9_-]{1,${longest(platform)}}$`).test(text);
 
-/** Its name stands in scripts that root runs, so nothing but these characters gets through. */
+/** The name of the project's account. It stands in scripts that root runs, so nothing but these characters gets through. */
 export function usernameFor(projectId: string, platform: NodeJS.Platform = process.platform): string {
   if (isProjectId(projectId, platform)) return SANDBOX_USER_PREFIX + projectId;
   const expected = `[A-Za-z0-9_-]{1,${longest(platform)}}${platform === 'win32' ? ' on Windows' : ''}`;
@@ -46,13 +46,13 @@ export function projectEnv(folder: string): Record<string, string> {
   };
 }
 
-/** Made anew each time, and kept by nobody but the system. */
+/** A password for an account. Each is made anew, and only the system keeps it. */
 export const randomPassword = (): string => randomBytes(24).toString('hex');
 
 /** The text as one word of a shell. */
 export const shellQuote = (text: string): string => `'${text.replaceAll("'", `'"'"'`)}'`;
 
-/** The nearest first, and the root of the disk last. */
+/** The folders above a path, the nearest first and the root of the disk last. */
 export function ancestorsOf(path: string): string[] {
   const found: string[] = [];
   for (let at = dirname(path); ; at = dirname(at)) {
@@ -62,11 +62,11 @@ export function ancestorsOf(path: string): string[] {
 }
 
 export type Places = {
-  /** What the account may use. Nothing in the list lies in another one. */
+  /** What the account may use. No path in the list lies in another one of it. */
   open: string[];
-  /** Folders that it walks through. It sees nothing there but the next step. */
+  /** Folders on the way there. The account may walk through them, and sees nothing in them but the next step. */
   passages: string[];
-  /** What it must not even enter, although everybody else may. */
+  /** What the account must not even enter, although everybody else may. */
   shut: string[];
 };
 
@@ -87,7 +87,7 @@ export function placesFor({
   return { open, passages, shut: [...new Set(shut)] };
 }
 
-/** Why a folder cannot become a project's, or null. What the account may change must hold nothing that it must not. */
+/** The reason why a folder cannot become a project's, or null. What the account may change must hold nothing that it may not see. */
 export function folderProblem(
   folder: string,
   { own, ours, others }: { own: readonly string[]; ours: readonly string[]; others: readonly string[] },
@@ -100,7 +100,7 @@ export function folderProblem(
   return null;
 }
 
-/** Command lines have a length, and programs a number of open files. */
+/** How many paths go to one program: command lines have a longest length, and programs a highest number of open files. */
 const AT_ONCE = 200;
 
 export const chunks = <T>(all: readonly T[]): T[][] =>

@@ -37,7 +37,7 @@ afterEach(() => rmSync(home, { recursive: true, force: true }));
 const ok = (stdout = ''): Ran => ({ code: 0, stdout, stderr: '' });
 const no = (stderr: string): Ran => ({ code: 1, stdout: '', stderr });
 
-/** What the user and the system do, and what they were asked. */
+/** A pretended system with its user, and what both were asked. */
 type Played = {
   run: Run;
   lines: string[];
@@ -122,7 +122,7 @@ function playWindows(): Played {
   return played;
 }
 
-/** Programs start without the step into the other account. */
+/** Starts programs as ourselves, without the step into the other account. */
 const asOurselves = (backend: SandboxBackend): SandboxBackend => {
   const build = backend.buildSpawnWrapper;
   backend.buildSpawnWrapper = (...given) => {

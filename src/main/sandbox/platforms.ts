@@ -1,4 +1,4 @@
-/** Which system's accounts there are. */
+/** Picks the accounts for the system that we run on. */
 import { type SandboxBackend, unsupportedBackend } from './backend.ts';
 import { LinuxBackend, type Surroundings } from './linux-backend.ts';
 import { MacosBackend } from './macos.ts';

@@ -3,14 +3,14 @@ import { z } from 'zod';
 import { isDamaged, readJson, writeJsonAtomic } from '../base/files.ts';
 
 const record = z.object({
-  /** The app that it belongs to. Another one cannot use it by naming it. */
+  /** The app that the project belongs to. No other app can use the project by naming it. */
   origin: z.string(),
   folder: z.string(),
-  /** Programs run as its account from then on, until it is taken down. */
+  /** Set once programs run under the project's account, until that is removed. */
   ready: z.boolean(),
   /** The account's number, by which its entries are found when it is gone. */
   uid: z.number().nullable(),
-  /** It is gone, and its entries are still to be removed. */
+  /** The account is gone, and its entries are still to be removed. */
   leaving: z.boolean().default(false),
   tools: z.array(z.string()).default([]),
   /** When everything was in order last, in milliseconds. */
@@ -43,7 +43,7 @@ export class ProjectRecords {
 
   #read(): Record<string, ProjectRecord> {
     const all = readJson(this.#file, (value) => z.record(z.string(), record).parse(value));
-    // Without it, programs of projects would run as the user.
+    // Without this file, programs of projects would run as the user.
     if (!all && isDamaged(this.#file))
       throw new Error(`${this.#file} is damaged, and tells which programs are confined.`);
     return all ?? {};

@@ -18,7 +18,7 @@ type ToInside = { job: Job } | { in: string | null };
 type ToOutside = { out: string } | { err: string } | { code: number };
 
 const isWindows = process.platform === 'win32';
-/** With the time that a first log-on takes. */
+/** How long the program on the inside may take to start, with the time for a first log-on. */
 const START_MS = 30_000;
 
 const [role, ...args] = process.argv.slice(2);
@@ -38,7 +38,7 @@ async function outside(line: string[]): Promise<void> {
   const connected = new Promise<Socket>((resolve) => {
     server.on('connection', (socket) => {
       socket.on('error', () => {});
-      // Others of this computer may find the pipe, but not the word.
+      // Others of this computer may find the pipe, but they do not know the word.
       socket.once('data', (word) => (word.toString() === `${token}\n` ? resolve(socket) : socket.destroy()));
     });
   });
@@ -61,7 +61,7 @@ async function outside(line: string[]): Promise<void> {
 
   await say(socket, { job: { argv: line.slice(end + 1), cwd: process.cwd(), env, gitConfig } });
   void tellAll(process.stdin, socket, (data) => ({ in: data })).then(() => say(socket, { in: null }));
-  process.exitCode = 1; // unless it says how it ended
+  process.exitCode = 1; // stays so unless the program tells how it ended
   for await (const message of heard<ToOutside>(socket)) {
     if ('code' in message) process.exitCode = message.code;
     else if ('out' in message) await write(process.stdout, message.out);
@@ -119,7 +119,7 @@ async function tellAll(from: Readable, socket: Socket, message: (data: string) =
   try {
     for await (const chunk of from) await say(socket, message((chunk as Buffer).toString('base64')));
   } catch {
-    /* it was closed */
+    /* the pipe was closed */
   }
 }
 
@@ -127,7 +127,7 @@ const say = (socket: Socket, message: ToInside | ToOutside): Promise<void> =>
   put(socket, `${JSON.stringify(message)}\n`);
 const write = (to: Writable, data: string): Promise<void> => put(to, Buffer.from(data, 'base64'));
 
-/** Whoever reads slowly holds the one who writes. */
+/** Writes, and resolves when the other side has taken it: so a slow reader holds the writer. */
 const put = (to: Writable, data: string | Buffer): Promise<void> =>
   new Promise((resolve) => {
     if (to.destroyed || !to.writable) resolve();

@@ -9,19 +9,19 @@ const LIMIT_MS = 60_000;
 
 export type RunOptions = {
   limitMs?: number;
-  /** Files that it gets opened, from the number 3 on. */
+  /** Open files that the program gets, from the number 3 on. */
   hand?: readonly number[];
-  /** All that it hears. */
+  /** The whole input of the program. */
   input?: string;
-  /** In place of our own environment. */
+  /** The program's variables, in place of our own environment. */
   env?: Readonly<Record<string, string>>;
 };
-/** Systems that are not this one are tried with a pretended one. */
+/** Runs a program. Tests hand in a pretended system, to try the code for other systems. */
 export type Run = (argv: readonly string[], options?: RunOptions) => Promise<Ran>;
 
 /**
- * `code` is a word where there is no number: the signal that ended it, or why it could not start; "?" after the limit. What runs as root
- * goes on then, since we cannot end it.
+ * `code` is a word when there is no number: the signal that ended the program, or why it could not start; "?" after the time limit. A
+ * program that runs as root goes on then, since we cannot end it.
  */
 export async function run(
   [command = '', ...args]: readonly string[],

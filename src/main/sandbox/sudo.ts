@@ -11,15 +11,15 @@ const begin = (before: string): string =>
 
 export const sudoersPathFor = (account: string): string => `/etc/sudoers.d/${account}`;
 
-/** Never asks for a password: without the entry it fails. */
+/** The command line that runs a program as the account. It never asks for a password: without our entry for sudo it fails. */
 export const asAccount = (account: string, ...argv: string[]): string[] => [SUDO, '-n', '-u', account, '--', ...argv];
 
-/** Everything that runs as the account. */
+/** Ends everything that runs as the account. */
 export const endAllLine = (account: string): string[] => asAccount(account, '/bin/kill', '-KILL', '--', '-1');
 
 /** What one start of a program brings along. */
 export type Start = {
-  /** Tells its processes from those of the next start, whatever sessions they make for themselves. */
+  /** Tells the processes of this start from those of the next one, whatever sessions they make for themselves. */
   mark: string;
   /** Git's settings for an account that has none. */
   gitConfig: string;
@@ -46,14 +46,14 @@ export function wrap(
   };
 }
 
-/** Made by the account itself: what the user writes into a folder that it can change could land elsewhere. */
+/** The account makes its settings file itself: the user writing into a folder that the account can change could be led elsewhere. */
 const homeScript = (gitConfig: string): string => `if ! [ -e "$HOME/.gitconfig" ]; then
   mkdir -p "$HOME" "$TMPDIR"
   printf %s ${shellQuote(gitConfig)} > "$HOME/.gitconfig"
   [ -e "$HOME/../.gitignore" ] || echo '*' > "$HOME/../.gitignore"
 fi 2>/dev/null`;
 
-/** For scripts that run as root. A broken entry would disable sudo for everybody, so it is checked before it is put in its place. */
+/** Lines for scripts that run as root. A broken entry would disable sudo for everybody, so it is checked before it is put in its place. */
 export const sudoersLines = (account: string, uid: number, group: 'root' | 'wheel'): string[] => [
   'staged=$(mktemp /etc/sudoers.d/.qvt.XXXXXX)', // sudo reads no file with a dot in its name
   `trap 'rm -f "$staged"' EXIT`,
@@ -66,7 +66,10 @@ export const sudoersLines = (account: string, uid: number, group: 'root' | 'whee
   `mv -f "$staged" ${shellQuote(sudoersPathFor(account))}`,
 ];
 
-/** For scripts that run as root. Two users of one computer may both call a project "app". */
+/**
+ * Lines for scripts that run as root: they stop when another user has such an account, since two users of one computer may both call a
+ * project "app".
+ */
 export function refuseOfOthers(account: string, uid: number): string[] {
   const entry = shellQuote(sudoersPathFor(account));
   return [

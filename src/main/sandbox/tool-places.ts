@@ -8,11 +8,11 @@ export type Wanted = {
   /** The search path that the programs of a project get. */
   path: string;
   names: readonly string[];
-  /** Below it lie fetched tools: TOOL/VERSION/… */
+  /** The folder of the fetched tools: TOOL/VERSION/… */
   root: string;
 };
 
-/** As little as works: a fetched tool as a whole, any other program alone, or with the package that it is made of. */
+/** What the account must be able to read, and no more than that: a fetched tool as a whole, any other program alone or with its package. */
 export function toolPlaces({ home, path, names, root }: Wanted): string[] {
   const places = new Set<string>();
   for (const folder of path.split(delimiter).filter((one) => isInside(home, one))) {

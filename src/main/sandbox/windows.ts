@@ -14,17 +14,20 @@ import { failure, type Run, run as runHere, succeeds } from './run.ts';
 import type { Confined, Start } from './sudo.ts';
 
 const POWERSHELL = ['powershell.exe', '-NoProfile'];
-/** The whole tree below, past single files that refuse, with links themselves and not what they lead to. */
+/** The whole tree below, going on past single files that refuse. Links themselves are meant, and not what they lead to. */
 const ALL = ['/T', '/C', '/L', '/Q'];
 
-/** Between single quotes of PowerShell. */
+/** The text as one between single quotes of PowerShell. */
 export const psQuote = (text: string): string => `'${text.replaceAll("'", "''")}'`;
 
-/** "cmdkey /list" names each on a line of its own. A longer name holds the shorter one, so the whole counts. */
+/**
+ * Whether the account's password is saved. "cmdkey /list" names each account on a line of its own. A longer name can hold a shorter one, so
+ * the whole line counts.
+ */
 const hasCredential = (listing: string, account: string): boolean =>
   listing.split(/\r?\n/).some((line) => line.split(/[\s=]+/).includes(account));
 
-/** Saves what it reads as the password of an account: the system's own tool would want it on its command line. */
+/** Saves its input as the password of an account: the system's own tool would want the password on its command line. */
 const saveScript = (account: string): string => `$ErrorActionPreference = 'Stop'
 Add-Type -Namespace Quib -Name Store -MemberDefinition @'
 [StructLayout(LayoutKind.Sequential, CharSet = CharSet.Unicode)]
@@ -80,7 +83,7 @@ export class WindowsBackend implements SandboxBackend {
         `if (-not (Get-LocalUser -Name ${name} -ErrorAction SilentlyContinue)) {`,
         `  New-LocalUser -Name ${name} -Password $sec -PasswordNeverExpires -AccountNeverExpires -UserMayNotChangePassword | Out-Null`,
         '} else {',
-        `  Set-LocalUser -Name ${name} -Password $sec`, // the one that is saved next
+        `  Set-LocalUser -Name ${name} -Password $sec`, // this password is saved next
         '}',
         'try {',
         `  Remove-LocalGroupMember -Group 'Users' -Member ${name} -ErrorAction SilentlyContinue`,
@@ -107,7 +110,7 @@ export class WindowsBackend implements SandboxBackend {
       throw new Error(failure(`Files that ${folder} shares with others could not be closed`, closed));
   }
 
-  /** Also to what carries its programs. */
+  /** Lets the account run programs in these places, and also the Node and the relay that carry them. */
   async grantExecAccess({ id }: Project, places: readonly string[]): Promise<void> {
     const account = usernameFor(id, 'win32');
     for (const place of [...places, dirname(process.execPath), dirname(relay())].filter((path) => existsSync(path))) {
@@ -143,9 +146,9 @@ export class WindowsBackend implements SandboxBackend {
       };
     };
 
-  /** What stands for the program is a child of ours, and takes it along. */
+  /** The child of ours that stands for the program ends the program with itself, so no command line is needed. */
   buildKillCmd = (): null => null;
-  /** The same goes for all of them. */
+  /** Nothing to do, for the same reason: all programs end with the children of ours that stand for them. */
   endAll = async (): Promise<void> => {};
   tend = async (): Promise<void> => {};
 

@@ -5,7 +5,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { appRoot } from '../../base/paths.ts';
 
-/** Made by the tests' set-up. */
+/** The user that the tests' set-up makes. */
 export const USER = 'quib-tests';
 
 export function sh(script: string, user = USER): { code: number | null; output: string } {
@@ -30,7 +30,10 @@ export const idsOfUser = (): { uid: number; gid: number } => {
   return { uid, gid };
 };
 
-/** Programs that find this folder first on PATH are never asked. Call the result at the end. */
+/**
+ * Puts a program into the folder that answers yes for the user. Programs that find the folder first on PATH are never asked. Call the
+ * result at the end.
+ */
 export function sayYes(folder: string): () => void {
   const rule = `/etc/sudoers.d/${USER}-${randomUUID().slice(0, 8)}`;
   writeFileSync(rule, `${USER} ALL=(ALL) NOPASSWD: ALL\n`, { mode: 0o440 });
@@ -39,7 +42,7 @@ export function sayYes(folder: string): () => void {
   return () => rmSync(rule, { force: true });
 }
 
-/** Whatever a test that failed has left of a project's account. */
+/** Removes whatever a failed test has left of a project's account. */
 export function forget(id: string): void {
   spawnSync('sudo', ['-n', '-u', `qvt-${id}`, '/bin/kill', '-KILL', '--', '-1']);
   spawnSync('userdel', [`qvt-${id}`]);
