@@ -82,7 +82,7 @@ async function startAfresh(running: Running, address: string): Promise<void> {
   for (const id of before)
     void (await Page.attach(app.protocol, id)).send('Page.navigate', { url: 'about:blank' }).catch(() => {});
   const { apps, groups } = await stateOf(frame);
-  const round = ++running.round; // The new tabs have ids of their own, so that no page of the last test is taken for one of theirs.
+  const round = ++running.round; // the new tabs have ids of their own, so that no page of the last test is taken for one of theirs
   const named = (id: string) => `${id}-${round}`;
   const activeTabId = named('shared');
   const dock = {

@@ -49,7 +49,7 @@ function Theme() {
   const theme = useStore((state) => state.theme);
   const isFilled = useStore((state) => state.tabs.length > 0);
   useEffect(() => {
-    // Until the first state arrives, the theme that the page was opened with holds.
+    // Until the first state arrives, the page keeps the theme that it was opened with.
     if (isFilled) document.documentElement.dataset.theme = theme;
     paintRim();
   }, [theme, isFilled]);
@@ -59,14 +59,14 @@ function Theme() {
 function SidebarWidthVar() {
   const width = useStore(({ config }) => sidebarWidth(config));
   const isFilled = useStore((state) => state.tabs.length > 0);
-  // Together with what is drawn in it and beside it: a page takes each new size in full.
+  // Set together with what is drawn in the sidebar and beside it: a visited page takes each new size in full.
   useLayoutEffect(() => {
     if (isFilled) giveSidebar(width);
   }, [width, isFilled]);
   return null;
 }
 
-/** The frame's last picture stands here until the frame itself is right. */
+/** The frame's last picture stands here until the frame itself can be shown. */
 function FirstPicture() {
   const isSignedOut = useStore(({ ui }) => ui.account?.loggedIn === false);
   const [isFilled, setFilled] = useState(false);
@@ -75,7 +75,7 @@ function FirstPicture() {
     if (isFilled) showFrame();
   }, [isFilled]);
   useEffect(() => {
-    if (isSignedOut) forgetPicture(); // somebody else may come next
+    if (isSignedOut) forgetPicture(); // the next person to sign in may be somebody else
   }, [isSignedOut]);
   useEffect(() => (isFilled && !isSignedOut ? keepPicture() : undefined), [isFilled, isSignedOut]);
   return null;

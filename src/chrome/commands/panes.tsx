@@ -9,14 +9,14 @@ import { useCommand } from '../state/use-command.ts';
 import { PaneItem } from '../ui/overlay/index.ts';
 import './panes.css';
 
-/** Read out like a row that cannot be chosen: a menu holds nothing but rows. */
+/** A line of text in a menu. It is read out like a row that cannot be chosen, since a menu holds nothing but rows. */
 export const Note = ({ children }: { children: ReactNode }) => (
   <div className="menu-note" role="menuitem" aria-disabled="true" tabIndex={-1}>
     {children}
   </div>
 );
 
-/** Asks when the pane opens, and again after each change. Undefined while waiting, null when refused. */
+/** Asks for a list when the pane opens, and again after each change. Undefined while waiting, null when refused. */
 function useList<Answer>(read: () => Promise<Answer | null> | undefined): [Answer | null | undefined, () => void] {
   const [answer, setAnswer] = useState<Answer | null>();
   const load = useCallback(() => void read()?.then(setAnswer), [read]);

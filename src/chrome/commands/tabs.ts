@@ -50,10 +50,10 @@ function step({ state, dispatch }: CommandContext, by: 1 | -1): void {
 }
 
 async function reopenClosedTab({ getState, dispatch }: CommandContext, id?: string): Promise<void> {
-  await lastClosing(); // its page may still be asked
+  await lastClosing(); // the tab's page may still be asked whether it can close
   const state = getState();
   const newest = id ?? browsingHistory().recentlyClosed(1)[0]?.id;
-  if (newest && undoClosed(newest)) return; // as it was left, in its old place
+  if (newest && undoClosed(newest)) return; // the tab is back as it was left, in its old place
   const entry = newest ? browsingHistory().takeRecentlyClosed(newest) : null;
   if (!entry) return say('reopen', 'No closed tab to bring back');
   const { tabId, index } = placeOfClosed(entry.id);

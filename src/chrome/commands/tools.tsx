@@ -229,14 +229,14 @@ export const toolCommands: Command[] = [
 
 let isPicturing = false;
 
-/** The window's picture is taken first, since the form is not to be in it. That may last on a busy machine. */
+/** Opens the form for feedback. The window's picture is taken first, so that the form is not in it. That may last on a busy machine. */
 async function openFeedback({ state, getState, dispatch }: CommandContext): Promise<void> {
   if (isPicturing || state.ui.dialog === 'feedback') return;
   isPicturing = true;
   await host.ask('feedback-precapture');
   isPicturing = false;
   const { cmdk, quibMenu, dialog } = getState().ui;
-  if (!cmdk && !quibMenu && !dialog) dispatch({ ui: { dialog: 'feedback' } }); // else something else was wanted meanwhile
+  if (!cmdk && !quibMenu && !dialog) dispatch({ ui: { dialog: 'feedback' } }); // otherwise the user has opened something else meanwhile
 }
 
 function adblockRow({ config, adblock }: MenuView) {

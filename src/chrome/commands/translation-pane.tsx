@@ -89,7 +89,7 @@ const Choice = ({ label, name = label, isOn, onPick }: ChoiceProps) => (
   </PaneItem>
 );
 
-/** Of the page in front: null when nothing is known of it, undefined as long as that is looked for. */
+/** What is known of the language of the page in front: null for nothing, undefined while the answer is on its way. */
 function useInfo(targetLanguage: string): Info | null | undefined {
   const activeTabId = useStore((state) => state.activeTabId);
   const [info, setInfo] = useState<Info | null>();

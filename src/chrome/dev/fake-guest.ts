@@ -3,7 +3,7 @@ import type { CreateGuestView } from '../content/guest-view.ts';
 
 let lastId = 0;
 
-/** Shows the address instead of the page, and goes through the events of a load. */
+/** Makes a page that shows its address and nothing else, and goes through the events of a load. */
 export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
   const element = document.createElement('div');
   element.dataset.tabId = tabId;

@@ -47,7 +47,7 @@ export function fakeVantle(tabCount: number): VantleBridge {
       return () => {};
     },
   };
-  // Called, it is both a promise of nothing and the way to stop listening.
+  // Called like a function, this is both a promise of nothing and the way to stop listening.
   const silent: unknown = new Proxy(() => {}, {
     get: (_, name) => (name === 'then' ? undefined : silent),
     apply: () => new Proxy(() => {}, { get: (_, name) => Reflect.get(nothing, name).bind(nothing) }),

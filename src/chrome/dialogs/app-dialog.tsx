@@ -18,7 +18,7 @@ const catalogIcons = () =>
     (_, index) => `${settings().serviceOrigin}/dock-icons/cat-${String(index).padStart(2, '0')}.webp`,
   );
 
-/** Asked for once per page, as long as it answers with something. */
+/** The apps to choose from. The list is asked for until an answer holds any, and then kept as long as the frame runs. */
 let catalog: CatalogSite[] = [];
 
 export function AppDialog() {

@@ -11,7 +11,7 @@ const THEMES = [
   ['system', 'Auto'],
 ] as const;
 
-/** Commands that lead to the rest of what can be set. */
+/** Commands that lead to other settings. */
 const PLACES = [
   'toggle-passwords',
   'passkeys',

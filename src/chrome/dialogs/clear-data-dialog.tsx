@@ -14,7 +14,7 @@ const TYPES: Record<string, string> = {
   serviceWorkers: 'Service workers',
 };
 
-/** The last choice holds for the next opening. */
+/** What was chosen last is chosen again when the dialog next opens. */
 let lastChoice = { wide: false, types: Object.keys(TYPES) };
 
 export function ClearDataDialog() {
@@ -96,7 +96,7 @@ function ClearDataForm({ host }: { host: string }) {
   );
 }
 
-/** Of a long one the end says whose it is. */
+/** A site's name. Of a long one the end is shown, which says whose site it is. */
 const SiteName = ({ name }: { name: string }) => (
   <b className="cut path" data-tip={name}>
     <bdi>{name}</bdi>

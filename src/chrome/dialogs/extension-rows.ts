@@ -9,7 +9,10 @@ const PERMISSIONS: Record<string, string> = {
   storage: 'Keep its own data',
   unlimitedStorage: 'Keep its own data',
 };
-/** What these bring depends on whether it has a background page, and then it is said there. */
+/**
+ * Permissions that are not listed by themselves. What they allow depends on whether the extension has a background page, and is said
+ * there.
+ */
 const OF_BACKGROUND = ['activeTab', 'scripting', 'tabs'];
 
 export function describeHosts(patterns: readonly string[]): string {

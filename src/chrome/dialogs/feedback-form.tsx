@@ -8,7 +8,7 @@ import { Dialog } from '../ui/overlay/index.ts';
 import { ReportText, useReport } from './report-text.tsx';
 import './dialogs.css';
 
-/** A few words to the site in the tab, when that listens, or to us. */
+/** A form for a few words to the site in the tab, if the site takes them, or to us. */
 export function FeedbackForm() {
   const dispatch = useDispatch();
   const close = () => dispatch({ ui: { dialog: null } });
@@ -16,7 +16,8 @@ export function FeedbackForm() {
   const [site, setSite] = useState<{ capable: boolean; host: string } | null>(null);
   const [isAboutUs, setAboutUs] = useState(true);
   const hasChosen = useRef(false);
-  const [picture, setPicture] = useState<string | null | undefined>(host.phone ? null : undefined); // its room is kept while it is on its way
+  // the picture's room is kept while the picture is on its way
+  const [picture, setPicture] = useState<string | null | undefined>(host.phone ? null : undefined);
   const ratio = innerWidth / innerHeight;
 
   useEffect(() => {

@@ -79,7 +79,7 @@ function GroupChatForm({ group }: { group: TabGroup }) {
               >
                 Remove link
               </button>
-              {/* Last, since it goes with its press: a second one would meet whatever follows. */}
+              {/* This button comes last, since it goes away when pressed: a second press would meet whatever follows. */}
               {renamed && liveTitle ? (
                 <button type="button" className="button" onClick={() => link({ id: linked, title: liveTitle })}>
                   Update saved title

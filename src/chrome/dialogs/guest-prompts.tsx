@@ -34,7 +34,10 @@ const LOOK_MS = 200;
 
 const isHidden = () => false;
 
-/** Wraps what answers a question. The time of care begins anew whenever it reads differently. */
+/**
+ * Wraps the functions that answer a question, so that a press counts only once the question could be read. The time for reading begins
+ * anew whenever the question changes its words.
+ */
 function useCare(content: unknown) {
   const isMeant = useRef<(pressedAt: number) => boolean>(isHidden);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the time starts anew with what is shown
@@ -47,12 +50,15 @@ function useCare(content: unknown) {
   }, [content]);
   return <Args extends unknown[]>(answer: (...args: Args) => void) =>
     (...args: Args) => {
-      // When it was pressed, not when a busy page came to hear of it.
+      // The time of the press counts, not the time at which a busy page hears of it.
       if (isMeant.current(window.event?.timeStamp ?? performance.now())) answer(...args);
     };
 }
 
-/** A question comes once no text field of the frame is in use: it would take the keyboard in the middle of a word. */
+/**
+ * The question to show. It waits until no text field of the frame is in use: otherwise it would take the keyboard in the middle of a
+ * word.
+ */
 function useQuestion<Request extends { id: number }>(read: (state: ChromeState) => Request | null): Request | null {
   const request = useStore(read);
   const getState = useGetState();
@@ -220,7 +226,7 @@ function CertPrompt() {
   );
 }
 
-/** Whoever asks cannot push the name they registered out of sight. */
+/** The name of the site that asks. A long name cannot push the part out of sight that its owner has registered. */
 function Site({ url }: { url: string }) {
   const name = useSiteName(url);
   return <b>{name ? shortenSite(name) : 'This site'}</b>;

@@ -241,7 +241,7 @@ function FirefoxReview(review: Review<'firefox'>) {
   );
 }
 
-/** Counts against the pages that are saved or open already. */
+/** What the user has chosen, with counts that leave out pages which are saved or open already. */
 function useSelection(folders: (ImportFolder | TreeFolder)[], chosen: ReadonlySet<string>) {
   const tabs = useStore((state) => state.tabs);
   const [open] = useState(() => tabs.map(({ url }) => url));

@@ -19,7 +19,7 @@ const CATEGORIES: Record<BrowserDataCategory, string> = {
 
 const canImportBrowserData = () => useStore((state) => onlyInOrdinaryWindows(state) === null);
 
-/** Reading may take a moment; meanwhile nothing else can be picked. */
+/** Reads what the user has picked. Reading may take a moment; meanwhile nothing else can be picked. */
 function useImport() {
   const dispatch = useDispatch();
   const [reading, setReading] = useState<string | null>(null);
@@ -58,12 +58,12 @@ const BrowserSourceList = ({ sources, reading, onImport }: SourceListProps) => (
   </ul>
 );
 
-/** One browser's profile, and what of it the user has looked at. */
+/** One browser's profile, and which of its data the user has looked at. */
 type Begun = Pick<BrowserDataSource, 'browser' | 'profile'> & { seen: BrowserDataCategory[] };
 
 /**
- * Offered once, until the user has looked at some data or says no. Who has taken one thing of a browser, such as its
- * bookmarks, is offered the others until the end of this run.
+ * The card for newcomers. It is offered once, until the user has looked at some data or says no. Whoever has taken one kind of data
+ * from a browser, such as bookmarks, is offered the other kinds until the end of this run.
  */
 export function BrowserDataOnboarding() {
   const isAllowed = canImportBrowserData();
@@ -107,7 +107,7 @@ export function BrowserDataOnboarding() {
 
 type OfferProps = { begun: Begun | null; onPick(source: BrowserDataSource): void; onDismiss(): void };
 
-/** Nothing where there is nothing to bring: the settings have a button for files. */
+/** Offers the browsers that have data, or shows nothing when there are none: the settings have a button for files. */
 function Offer({ begun, ...rest }: OfferProps) {
   const { sources } = useBrowserDataSources();
   const offered = begun

@@ -9,7 +9,7 @@ import { later } from '../ui/later.tsx';
 /** `Content` is drawn while the dialog is open. */
 export type DialogRecord = { Content: ComponentType };
 
-/** Later ones lie over earlier ones. */
+/** Later dialogs in this list lie over earlier ones. */
 export const DIALOGS: Record<keyof DialogAbout, DialogRecord> & Record<string, DialogRecord> = {
   settings: { Content: later(async () => (await import('./page-dialogs.tsx')).Settings) },
   billing: { Content: later(async () => (await import('./page-dialogs.tsx')).Billing) },

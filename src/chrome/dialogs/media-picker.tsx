@@ -8,12 +8,12 @@ type Device = Pick<MediaDeviceInfo, 'deviceId' | 'kind' | 'label'>;
 type Choices = Record<string, unknown>;
 
 const KINDS = { videoinput: 'Camera', audioinput: 'Microphone', audiooutput: 'Speaker' };
-/** What the main process calls them when it says what is in use. */
+/** The main process's names for the kinds of devices, in what it says about their use. */
 const USES = { videoinput: 'video', audioinput: 'audio', audiooutput: 'speaker' };
 const PATIENCE_MS = 3000;
-/** Pages change to another device within a moment, or keep the one that they have. */
+/** How often the picker looks which devices are in use: pages change to another one within a moment, or keep the one that they have. */
 const LOOK_MS = 1000;
-/** The engine's names for whatever the system prefers, which has an entry of its own. */
+/** The engine's names for the device that the system prefers. That device also has an entry of its own, so these are left out. */
 const STAND_INS = ['', 'default', 'communications'];
 
 export function MediaPicker() {
@@ -80,12 +80,12 @@ function Devices() {
   });
 }
 
-/** Each site knows a device by another id, so it goes by its name. */
+/** The names of the devices of one kind. Each site knows a device by another id, so devices are told apart by their names. */
 const namesOf = (devices: Device[], kind: string, label: string): string[] => [
   ...new Set(devices.filter((one) => one.kind === kind).map((one, index) => one.label || `${label} ${index + 1}`)),
 ];
 
-/** Null while nobody knows yet. */
+/** The user's devices; null until the engine has listed them. */
 function useDevices(): Device[] | null {
   const [devices, setDevices] = useState<Device[] | null>(null);
   const look = useCallback(async () => {

@@ -32,7 +32,7 @@ export function Billing() {
   const dispatch = useDispatch();
   const close = () => {
     dispatch({ ui: { dialog: null } });
-    tell('refresh-account'); // the user may have paid meanwhile
+    tell('refresh-account'); // the user may have paid in the dialog
   };
   return (
     <Dialog title="Billing" width={640} height={640} onClose={close} data-id="dialog-billing">

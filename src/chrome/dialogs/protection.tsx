@@ -107,7 +107,7 @@ function AdBlocking() {
   );
 }
 
-/** Follows the page of the active tab. */
+/** What was blocked in the page of the active tab. */
 function usePageBlocking() {
   const webContentsId = idInUse(useStore((state) => state.activeTabId));
   const [page, setPage] = useState<PageBlocking | null>(null);

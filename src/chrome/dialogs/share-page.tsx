@@ -1,4 +1,4 @@
-/** What the chat gets of a page, before it gets it. */
+/** Shows what the chat is about to get of a page. */
 
 import { useState } from 'react';
 import { host } from '#host';
@@ -20,7 +20,7 @@ export function SharePage() {
 function ShareForm({ tabId, webContentsId, ...share }: DialogAbout['chatShareDialog']) {
   const dispatch = useDispatch();
   const getState = useGetState();
-  /** Only of what the user sees there can be a picture. */
+  /** A picture can only be taken of a page that the user sees. */
   const isSeen = useStore(
     ({ activeTabId, split }) => tabId === activeTabId || tabId === split?.left || tabId === split?.right,
   );

@@ -21,7 +21,7 @@ const LABELS: Record<string, string> = {
   popups: 'Popups and new windows',
   'automatic-downloads': 'Automatic downloads',
 };
-/** Longer names of sites are cut: there is no room for more. */
+/** Names of sites that are longer than this are cut: there is no room for more. */
 const LONGEST_NAME = 32;
 const STATES: Record<SitePermState, string> = { allow: 'Allow', ask: 'Ask', block: 'Block' };
 

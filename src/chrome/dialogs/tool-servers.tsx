@@ -21,7 +21,7 @@ export function ToolServers() {
     look();
   }, []);
   const isBusy = outcome?.isBusy === true;
-  /** Which try counts: one that was given up may still have an answer. */
+  /** The number of the last try. One that was given up may still get an answer, which no longer counts. */
   const tries = useRef(0);
 
   const add = async (config: McpServerConfig) => {
@@ -32,7 +32,7 @@ export function ToolServers() {
     const added = await ask('mcp-add', config);
     const reached = added?.ok ? await ask('mcp-auth', { name }) : added;
     if (mine !== tries.current) return false;
-    // A program that does not start is of no use to anybody. Signing in elsewhere can wait.
+    // A server whose program does not start is removed again, since it is of no use. One that asks for a sign-in stays: that can wait.
     const stays = reached?.ok === true || (added?.ok === true && config.transport !== 'stdio');
     if (!stays) await ask('mcp-remove', { name });
     look();
@@ -147,7 +147,7 @@ function Entry({ entry: { name, description, config }, isKnown, isBusy, add }: E
 
 const BLANK = /^\$\{(\w+)\}$/;
 
-/** What only the user knows: empty variables, and arguments such as "${FOLDER}". */
+/** The values that only the user knows: empty variables, and arguments such as "${FOLDER}". */
 const blanksOf = ({ args = [], env = {} }: McpServerConfig): string[] => [
   ...args.flatMap((argument) => BLANK.exec(argument)?.[1] ?? []),
   ...Object.keys(env).filter((name) => env[name] === ''),
@@ -161,16 +161,16 @@ const filled = (config: McpServerConfig, values: Record<string, string>): McpSer
     Object.fromEntries(Object.entries(config.env).map(([name, value]) => [name, value || values[name]!.trim()])),
 });
 
-/** "NOTION_TOKEN" as people write it. */
+/** A name like "NOTION_TOKEN" as people write it. */
 const wordsOf = (blank: string): string => {
   const words = blank.replaceAll('_', ' ').toLowerCase();
   return words.charAt(0).toUpperCase() + words.slice(1);
 };
 
-/** Parts of a path that say nothing of the program. */
+/** Parts of a path that say nothing about the program, and so are no name for it. */
 const DULL = /^(?:index|main|dist|build|src|bin)(?:\.\w+)?$/;
 
-/** Null for nothing at all. No two servers have one name. */
+/** The server that the typed text describes, with a name that no other server has. Null for an empty text. */
 function configOf(text: string, known: string[]): McpServerConfig | null {
   const url = URL.parse(text.trim());
   const [command, ...args] = [...text.matchAll(/"([^"]*)"|'([^']*)'|(\S+)/g)].map(([, a, b, c]) => a ?? b ?? c ?? '');

@@ -10,7 +10,7 @@ type Named<Prefix extends string> = Extract<keyof OlderChromeApi, `${Prefix}${st
 type Listener = Named<'on'>;
 type Action = Exclude<keyof OlderChromeApi, Listener | '__state'>;
 
-/** Nobody waits for an answer: what comes of it arrives as news. */
+/** Asks the host for something. Nobody waits for an answer: what comes of the request arrives as news. */
 export function tell<Name extends Action>(name: Name, ...given: Parameters<OlderChromeApi[Name]>): void {
   const act = globalThis.browser?.[name] as ((...given: unknown[]) => Promise<unknown> | void) | undefined;
   act?.(...given)?.catch(() => {}); // a host need not answer every channel

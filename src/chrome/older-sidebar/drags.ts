@@ -51,7 +51,7 @@ export function moveTabs(list: HTMLElement, grid: HTMLElement): void {
       aim(undefined);
       const target = tile?.dataset.dragId;
       const tab = state.tabs.find((other) => other.id === id);
-      if (!tab) return update({}); // closed meanwhile
+      if (!tab) return update({}); // the tab was closed during the drag
       if (tile && target && target !== tab.app) {
         row.remove();
         update({ tabs: state.tabs.map((other) => (other === tab ? { ...tab, app: target, active: false } : other)) });
@@ -62,7 +62,7 @@ export function moveTabs(list: HTMLElement, grid: HTMLElement): void {
       const own = tabsOf(selectedApp());
       const order = itemsOf(list, '.tab:not(.leaving)').map(({ dataset }) => dataset.dragId!);
       const moved = applyPreview(own, (other) => String(other.id), order);
-      // Those of other apps keep their places.
+      // The tabs of other apps keep their places.
       const rest = moved.values();
       update({ tabs: state.tabs.map((other) => (own.includes(other) ? rest.next().value! : other)) });
       tell(
@@ -102,7 +102,7 @@ function track(list: HTMLElement, selector: string, { moves, drops }: Drag): voi
   });
 }
 
-/** The click that ends a drag is none. */
+/** Drops the click that the browser sends at the end of a drag. */
 function dropClick(): void {
   const drop = (event: Event) => event.stopImmediatePropagation();
   addEventListener('click', drop, true);
@@ -116,14 +116,14 @@ const contains = ({ left, right, top, bottom }: DOMRect, x: number, y: number) =
 
 const middleOf = ({ top, bottom }: { top: number; bottom: number }) => (top + bottom) / 2;
 
-/** Where it belongs, wherever it is on its way. */
+/** The place where an item belongs, also while it still glides there. */
 function boxOf(item: HTMLElement) {
   const list = item.parentElement!.getBoundingClientRect();
   const [left, top] = [list.left + item.offsetLeft, list.top + item.offsetTop];
   return { left, top, right: left + item.offsetWidth, bottom: top + item.offsetHeight };
 }
 
-/** The others glide to their new places. */
+/** Puts the dragged item into its new place. The other items glide to theirs. */
 function place(item: HTMLElement, before: Element | null): void {
   if (item === before || item.nextElementSibling === before) return;
   const list = item.parentElement!;
@@ -137,6 +137,6 @@ function place(item: HTMLElement, before: Element | null): void {
     other.style.transition = 'none';
     other.style.translate = `${from[index]!.left - left}px ${from[index]!.top - top}px`;
   });
-  void list.offsetWidth; // from there
+  void list.offsetWidth; // the glide starts from the old place
   for (const { style } of others) style.transition = style.translate = '';
 }

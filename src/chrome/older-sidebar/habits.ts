@@ -5,7 +5,7 @@ import { KEEPS_MENU } from './controls.ts';
 const RETURN_MS = 80;
 const TOOLTIP_MS = 450;
 
-/** A click here is no reason to stop typing in the page beside. */
+/** Gives the keyboard back after a click: a click in the sidebar is no reason to stop typing in the page beside it. */
 export function returnFocus(): void {
   const look = () => {
     const takesText = document.activeElement?.matches('input, textarea, select, [contenteditable]');
@@ -14,7 +14,7 @@ export function returnFocus(): void {
   addEventListener('click', () => setTimeout(look, RETURN_MS), true);
 }
 
-/** The host draws them, since they are larger than this page. */
+/** Has the host draw the tooltips, since they are larger than this page. */
 export function showTooltips(): void {
   let over: HTMLElement | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;

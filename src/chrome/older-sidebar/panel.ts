@@ -89,7 +89,7 @@ function makeTabList() {
         shown = selected;
         rows.clear();
         list.classList.remove('fades');
-        if (!state.isFirst) void list.offsetWidth, list.classList.add('fades'); // from its beginning
+        if (!state.isFirst) void list.offsetWidth, list.classList.add('fades'); // the layout is read so that the animation starts anew
       }
       showPicture(icon, app?.icon, () => glyph('globe'));
       name.textContent = app?.title || selected || '';
@@ -108,7 +108,8 @@ function makeHandle(): HTMLElement {
     const width = innerWidth;
     handle.setPointerCapture(pointerId);
     handle.onpointermove = ({ screenX }) => {
-      const wider = (screenX - start) * (state.side === 'right' ? -1 : 1); // on the screen, since the view may move with it
+      // measured on the screen, since the view may move with the handle
+      const wider = (screenX - start) * (state.side === 'right' ? -1 : 1);
       tell('setSidebarWidth', Math.round(Math.min(MOST_WIDTH, Math.max(LEAST_WIDTH, width + wider))));
     };
     handle.onlostpointercapture = () => {

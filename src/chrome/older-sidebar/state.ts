@@ -1,16 +1,16 @@
 import type { SidebarApp, SidebarTab } from '../../shared/older-chrome-api.ts';
 
 export const state = {
-  /** In the order of the dock. */
+  /** The apps in the order of the dock. */
   apps: [] as SidebarApp[],
   tabs: [] as SidebarTab[],
   /** The app that was chosen last, by the user or by a page that came to the front. */
   picked: null as string | null,
-  /** Of the tab in front at the last news. */
+  /** The app of the tab that was in front at the last news. */
   lastActive: null as string | null,
   side: 'left' as 'left' | 'right',
   offsetX: 0,
-  /** Nothing moves into place before anything was there. */
+  /** True until the first news: what is there from the start does not slide into place. */
   isFirst: true,
   isDragging: false,
 };
@@ -18,7 +18,7 @@ export const state = {
 let draw = () => {};
 export const onChange = (run: () => void): void => void (draw = run);
 
-/** During a drag news are only noted: its end draws them. */
+/** Changes the state and draws it. During a drag the change is only noted, and drawn at the end. */
 export function update(change: Partial<typeof state>): void {
   Object.assign(state, change);
   if (!state.isDragging) draw();

@@ -48,7 +48,7 @@ const UNMEASURED = 44;
 
 const heightOf = (row: HTMLElement) => `${row.offsetHeight || UNMEASURED}px`;
 
-/** First its room opens, then it slides in. */
+/** Lets a new row in: first its room opens, then the row slides in. */
 export function rowEnters(row: HTMLElement): void {
   const height = heightOf(row);
   const aside = { opacity: 0, translate: '14px' };
