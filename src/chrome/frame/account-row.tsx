@@ -24,7 +24,7 @@ export function AccountRow() {
   const toggle = () => {
     if (host.phone) return void host.phone.tell('open-account');
     if (open) return setOpen(false);
-    // Rows that came later would move the others under the pointer.
+    // The menu opens once the accounts are known: rows that came later would move the others under the pointer.
     void host
       .ask('accounts-list')
       .then((answer) => setAccounts(answer?.accounts ?? []))

@@ -9,12 +9,12 @@ import { Popup } from '../ui/popup.tsx';
 import { type ActionViewModel, actionViewModels } from './ext-actions.ts';
 import './action-bar.css';
 
-/** More have a line of their own in the sidebar. */
+/** The most buttons that stand beside the others. More have a line of their own in the sidebar. */
 const MOST_BESIDE = 2;
 
 type Opened = { action: ActionViewModel; button: HTMLElement };
 
-/** The row around it is drawn anew with each step of a page, its buttons are not. */
+/** Kept between renders: the row around these buttons is drawn anew with each step of a page. */
 export const ActionBar = memo(function ActionBar() {
   const extensions = useStore((state) => state.extensions);
   const [opened, setOpened] = useState<Opened | null>(null);

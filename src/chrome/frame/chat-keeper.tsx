@@ -36,10 +36,10 @@ export function ChatKeeper() {
   useOpenChat(isOpen, activeConversationId);
   const isSignedOut = useStore((state) => loadsChats(state) && state.ui.account?.loggedIn === false);
   useEffect(() => {
-    // Somebody else may come next.
+    // The list is emptied, since somebody else may sign in next.
     if (isSignedOut) updateChatConversationMetadata({ conversations: [], complete: true, loaded: true });
   }, [isSignedOut]);
-  // Until then the list of the last time stands there.
+  // Until the list is asked for, the one of the last start stands there.
   const isTime = isAtRest || isMenuOpen || attempt > 0;
   const isWanted = (isListShown && isTime && !isOpen && !settled && !complete) || actions.length > 0;
   return isPageThere && isWanted ? (
@@ -72,7 +72,7 @@ function useOpenChat(isOpen: boolean, activeId: string | null): void {
     if (wasOpen.current && !isOpen) {
       leaveChat();
       remember(null);
-      dispatch({ ui: { chatShare: null } }); // nobody expects the draft at the next opening
+      dispatch({ ui: { chatShare: null } }); // nobody expects the draft when the panel next opens
     }
     wasOpen.current = isOpen;
   }, [isOpen, activeId, dispatch, getState]);

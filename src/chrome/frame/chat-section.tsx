@@ -112,7 +112,7 @@ function ChatRow({ conversation }: { conversation: ChatConversation }) {
         aria-label={[title, unread && `${unread} unread`, pinned && 'pinned'].filter(Boolean).join(', ')}
         data-tip={`${selected ? 'Close' : 'Open'} ${title}`}
         onMouseDown={(event) => {
-          if (event.button === 0 && event.detail < 2) select(); // the second press of two would close it again
+          if (event.button === 0 && event.detail < 2) select(); // the second press of a double click would close the conversation again
         }}
         onClick={(event) => {
           if (event.detail === 0) select();
@@ -158,7 +158,7 @@ function ChatRow({ conversation }: { conversation: ChatConversation }) {
   );
 }
 
-/** Why there are none, or why those that stand here may be old. */
+/** Says why there are no conversations, or why those that are listed may be old. */
 function ListState({ isEmpty }: { isEmpty: boolean }) {
   const companion = useChatCompanion();
   const isOpen = useStore(isChatOpen);

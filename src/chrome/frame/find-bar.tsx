@@ -64,7 +64,7 @@ export function FindBar() {
 type BarProps = {
   text: string;
   setText(text: string): void;
-  /** Whether it comes since somebody wants to search, and not since they are back in its tab. */
+  /** True when the bar opens because somebody wants to search, false when they are just back in its tab. */
   asked: RefObject<boolean>;
   field: RefObject<FindField | null>;
   onClose(): void;

@@ -17,7 +17,7 @@ import { ToastLayer } from './toasts.tsx';
 
 const BrowserDataOnboarding = later(async () => (await import('../dialogs/import-sources.tsx')).BrowserDataOnboarding);
 
-/** What opens over the sidebar and the pages. Each draws nothing until the store opens it. */
+/** What opens over the sidebar and the pages. Each part draws nothing until the store opens it. */
 export function FrameLayers() {
   const [isIdle, setIdle] = useState(false);
   useEffect(loadWhenIdle, []);

@@ -31,7 +31,7 @@ export function Panels() {
   const panel = panelOf(kind);
   const isUnknown = kind !== undefined && !panel;
   useEffect(() => {
-    if (isUnknown) dispatch({ ui: { panel: null } }); // of another version of the program
+    if (isUnknown) dispatch({ ui: { panel: null } }); // another version of the program had this panel
   }, [isUnknown, dispatch]);
   if (!panel) return null;
   const { Content } = panel;
@@ -141,13 +141,13 @@ function Panel({ panel: { title, places }, children }: { panel: PanelRecord; chi
   );
 }
 
-/** Wherever a list stood before, what a search finds is read from its first row on. */
+/** Scrolls all lists to their first row, wherever they stood: a search shows what it finds from the beginning. */
 function showFirstFound({ target, currentTarget }: FormEvent<HTMLElement>): void {
   if (!(target as Element).closest('.panel-search')) return;
   for (const list of [currentTarget, ...currentTarget.querySelectorAll('.scrolls')]) list.scrollTop = 0;
 }
 
-/** A low list below the page would be too narrow to read beside it. */
+/** Moves the panel to another edge. A panel that was low below the page would be too narrow to read beside it, so it gets wider. */
 const turn = (panel: PanelState, pos: PanelPos): PanelState => ({
   ...panel,
   pos,

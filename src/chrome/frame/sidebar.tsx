@@ -89,7 +89,7 @@ export function SidebarBody() {
   );
 }
 
-/** The keyboard's way to a right click, at the place of what has the focus. */
+/** Opens the menu of what has the focus, in its place: the keyboard's way to a right click. */
 function openMenuByKey(event: KeyboardEvent<HTMLElement>): void {
   if (event.key !== 'ContextMenu' && !(event.key === 'F10' && event.shiftKey)) return;
   event.preventDefault();
@@ -169,7 +169,7 @@ function ResizeHandle({ side }: { side: 'left' | 'right' }) {
   );
 }
 
-/** Who had the keyboard in the old form has it in the new one: the same button where there is one, else the page. */
+/** Keeps the keyboard in the sidebar when that changes its form: the button of the same name gets it, or else the page. */
 function useFocusThroughForms(mode: SidebarMode): void {
   const last = useRef(mode);
   const focused = useRef<Element | null>(null);
@@ -187,7 +187,10 @@ function useFocusThroughForms(mode: SidebarMode): void {
 
 const clampWidth = (width: number) => Math.round(Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, width)));
 
-/** What the window only learns at its start, such as which sections are folded, is there at once: rows must not move under a press. */
+/**
+ * True while the window still learns at its start which sections are folded and the like. These changes are shown at once: rows must
+ * not move under a press.
+ */
 function useBooting(): boolean {
   const [booting, setBooting] = useState(true);
   useEffect(() => {

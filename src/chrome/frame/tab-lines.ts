@@ -8,7 +8,7 @@ import { sectionsInOrder } from '../state/tab-order.ts';
 import { type DropTarget, dropTargetAt } from '../ui/drag.ts';
 import type { TransitionRow } from '../ui/transitions.tsx';
 
-/** Stands for the dragged tab in the place where it would land. */
+/** An id that stands for the dragged tab in the place where the tab would land. */
 export const SLOT = '';
 export const TILE_COLUMNS = 4;
 

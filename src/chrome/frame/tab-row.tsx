@@ -46,7 +46,7 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
   const isMenuOpen = useStore(({ ui }) => ui.contextMenu?.targetId === tabId);
   const change = useDock();
   const [hovered, setHovered] = useState(false);
-  /** A finger selects when it goes up, after it neither dragged nor held. */
+  /** Whether the press is a finger's. A finger selects the tab when it goes up, if it neither dragged nor held. */
   const touch = useRef(false);
   if (!tab) return null;
 
@@ -126,7 +126,10 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
   );
 });
 
-/** Only for the pointer, which sees them on the row it is over; the keyboard has the same in the row's menu. */
+/**
+ * The buttons on a row. They are only for the pointer, which sees them on the row it is over; the keyboard has the same in the row's
+ * menu.
+ */
 function TabActions({ tab }: { tab: ChromeTab }) {
   const transferable = useStore((state) => !state.privateWindow && !state.profile);
   const change = useDock();
@@ -182,7 +185,9 @@ export function TabIcon({ tab }: { tab: ChromeTab }) {
   );
 }
 
-/** Dragged with the system's drag and drop, the only one that reaches another window. */
+/**
+ * The handle by which a tab is dragged to another window. It uses the system's drag and drop, the only one that reaches other windows.
+ */
 function WindowHandle({ tabId }: { tabId: string }) {
   const start = (event: DragEvent) => {
     event.stopPropagation();

@@ -12,7 +12,7 @@ export function openQuibMenu(dispatch: Dispatch, isOpen: boolean): void {
   dispatch({ ui: { quibMenu: !isOpen } });
 }
 
-/** The window has no frame of the system's: this row moves it, and carries its buttons at the outer edge. */
+/** The row that moves the window and carries the window's buttons at its outer edge, since the window has no frame of the system's. */
 export function TitleBar() {
   const side = useStore(effectiveSide);
   return (

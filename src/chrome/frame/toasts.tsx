@@ -48,7 +48,8 @@ function ToastCard({ item: toast, cls }: TransitionRow<Toast>) {
       host.desktop?.bridge.installUpdate().catch(() => {});
     else if (!runLocalToastAction(toast.id, actionId)) {
       host.desktop?.tell('toast-action', { id: toast.id, actionId });
-      // An answered notice goes, whoever sent it. That of downloads stays: a file can be opened and then shown.
+      // A notice goes once it is answered, whoever sent it. The notice of downloads stays: a file can be opened and then shown in its
+      // folder.
       if (!downloads.some(({ actions = [] }) => actions.some(({ id }) => id === actionId)))
         dispatch(({ toasts }) => ({ toasts: dismissToast(toasts, toast.id) }));
     }
@@ -111,7 +112,10 @@ function Actions({ actions = [], onAct }: { actions?: ToastAction[]; onAct(id: s
   );
 }
 
-/** Runs while nobody reads the card; who looks at it or has the focus in it gets the whole time again. */
+/**
+ * Dismisses a notice after a while. The time runs only while nobody reads the card, and begins anew for whoever looks at it or has the
+ * focus in it.
+ */
 function useDismissTimer(toast: Toast, leaving: boolean, dismiss: () => void) {
   const { lifetime, durationMs = DEFAULT_MS } = toast;
   const latest = useRef(dismiss);

@@ -28,9 +28,9 @@ import { BrandButton, WindowControls } from './title-bar.tsx';
 import { ToolRow, UrlButton } from './tool-row.tsx';
 import './top-bar.css';
 
-/** From one tab of the strip to the next. */
+/** The distance from one tab of the strip to the next. */
 const TAB = 170;
-/** As many are drawn on each side of those in sight. */
+/** How many tabs are drawn on each side of those in sight. */
 const SPARE = 5;
 
 type TopBarProps = {
@@ -237,7 +237,7 @@ export function useStripOverflow(strip: RefObject<HTMLElement | null>, dependenc
     measure();
     let width = box.clientWidth;
     const observer = new ResizeObserver(() => {
-      // With less room the active tab stays in sight, if it was.
+      // When the strip gets less room, an active tab that was in sight stays in sight.
       const active = box.querySelector('.active');
       const at = active ? active.getBoundingClientRect().left - box.getBoundingClientRect().left : -1;
       if (at >= 0 && at < width) active?.scrollIntoView({ block: 'nearest', inline: 'nearest' });

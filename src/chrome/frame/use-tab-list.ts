@@ -19,7 +19,7 @@ import { isNewlyActive } from '../state/scroll-place.ts';
 import { type Line, SLOT, type TabSection } from './tab-lines.ts';
 
 export type Scroll = {
-  /** The lines worth drawing, from the top. */
+  /** The lines worth drawing, from the top of the list. */
   shown: Line[];
   /** Brings a line into view, as little as needed. */
   to(line: Line): void;
@@ -45,7 +45,7 @@ export function useVisibleLines(list: RefObject<HTMLElement | null>, lines: Line
   };
 }
 
-/** One stop for the Tab key; the arrow keys go through sections and tabs. */
+/** Makes the list one stop for the Tab key; the arrow keys go through sections and tabs. */
 export function useArrowKeys(list: RefObject<HTMLElement | null>, lines: Line[], scroll: Scroll) {
   const activeTabId = useStore((state) => state.activeTabId);
   const shown = scroll.shown.flatMap((line) => (line.kind === 'tabs' ? line.ids : []));
@@ -78,7 +78,7 @@ export function useArrowKeys(list: RefObject<HTMLElement | null>, lines: Line[],
   return { onKeyDown, isTabStop: (id: string) => id === stop };
 }
 
-/** The active tab is never hidden in a closed section or beyond the edge of the list. */
+/** Keeps the active tab in sight: never in a closed section or beyond the edge of the list. */
 export function useFollowActive(
   activeTabId: string | null,
   lines: Line[],

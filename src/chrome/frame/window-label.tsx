@@ -4,8 +4,8 @@ import { useStore } from '../state/store-context.ts';
 import './window-label.css';
 
 /**
- * Whose window this is, when it is none of the first account's. It stands in the sidebar; where that comes and goes, a corner of the
- * page shows it, which takes presses all the same.
+ * Names the account of a window, unless it is the first account's. The label stands in the sidebar. Where the sidebar comes and goes,
+ * a corner of the page shows the label, and presses there still reach the page.
  */
 export function WindowLabel({ place }: { place: 'sidebar' | 'corner' }) {
   const isFloating = useStore(isSidebarFloating);

@@ -54,7 +54,7 @@ export function appMenuItems(state: ChromeState, appId: string): MenuItem[] {
         id: 'site-perms',
         label: 'Site permissions…',
         icon: <ShieldCheck />,
-        // The dialog is about the site in front, so the one that is meant comes there.
+        // The dialog is about the site in front, so the app that is meant comes to the front.
         ...on(({ state, dispatch }) => dispatch({ ...selectApp(dockOf(state), appId), ui: { sitePerms: true } })),
       },
     ],

@@ -29,7 +29,7 @@ export function QuibMenu() {
   const context = useCommandContext();
   const [info, setInfo] = useState<MenuInfo | null>(null);
   const adblock = useAdblockStats(open);
-  /** Since the menu opened: the answer to what was asked then may come later. */
+  /** What has changed since the menu opened. The answer to the question that was asked then may come later, and be older. */
   const changed = useRef<Partial<MenuInfo>>({});
   const changeInfo = useCallback((change: Partial<MenuInfo>) => {
     Object.assign(changed.current, change);
@@ -87,7 +87,7 @@ function mainMenuItems(view: MenuView): MenuItem[] {
 }
 
 type Section = MenuPlace['in'];
-/** Rows that are seldom wanted stand behind one, so that the others are seen at a glance. */
+/** A row with seldom wanted rows behind it, so that the others are seen at a glance. */
 type Folder = { id: string; label: string; icon: ReactNode; holds: Section[] };
 const SETTINGS: Folder = {
   id: 'more-settings',
@@ -103,7 +103,7 @@ const PLACED = Object.groupBy(
   ({ menu }) => menu!.in,
 ) as Record<Section, Command[]>;
 
-/** The rows to open one after the other, down to that of a command. */
+/** The rows to open one after the other, down to the row of a command. */
 function wayTo(name: string): string[] {
   const folder = [SETTINGS, TOOLS].find(({ holds }) =>
     holds.some((place) => PLACED[place].some((command) => command.name === name)),
@@ -123,7 +123,7 @@ function menuRow(command: Command, view: MenuView): MenuRow | null {
   });
 }
 
-/** True once the window has had time for what matters more at its start. */
+/** True once the window has had time for more important things at its start. */
 function useWarm(): boolean {
   const [warm, setWarm] = useState(false);
   useEffect(() => {

@@ -45,7 +45,7 @@ import { type PaletteRow, prepareRows, rowTarget, useRows } from './use-rows.ts'
 
 const OMNI_GLYPHS = { globe: Globe, search: Search, lock: ArrowRight };
 
-/** By then the window has started, and its first page mostly too. */
+/** How long after its start the window prepares the palette. By then its first page is mostly there too. */
 const START_MS = 3000;
 
 /** Address field and command palette: the way to every tab, app, page, search and command. */
@@ -221,7 +221,7 @@ function usePaletteActions() {
   return {
     open,
     openTyped,
-    /** Comes first: what is opened then may take the focus or show something of its own. */
+    /** Closes the palette, before the choice is carried out: what opens then may take the focus or show something of its own. */
     close(restoreFocus: boolean) {
       dispatch({ ui: { cmdk: false } });
       requestAnimationFrame(() => {
@@ -258,7 +258,7 @@ function useTakeFocus(input: RefObject<HTMLInputElement | null>): void {
     const end = performance.now() + CONTESTED_MS;
     const take = () => {
       input.current?.focus();
-      // Who already types must not have it taken away.
+      // What somebody types already must not be selected, or the next letter would replace it.
       if (input.current?.value !== seed) return;
       input.current?.select();
       input.current?.scrollTo(0, 0); // a long address shows its beginning
@@ -267,7 +267,7 @@ function useTakeFocus(input: RefObject<HTMLInputElement | null>): void {
     let frame = 0;
     const look = () => {
       const { activeElement: focused } = document;
-      const isTaken = isBelowPalette(focused); // by a page or a part of the frame that came just now
+      const isTaken = isBelowPalette(focused); // a page or a part of the frame that came just now has taken the focus
       const isAway = performance.now() < end && !document.hasFocus(); // later the user is in another window
       if (!isTaken && !isAway) return; // wait until somebody takes the focus
       if (focused instanceof HTMLElement && focused !== document.body) focused.blur();

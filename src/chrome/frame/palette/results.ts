@@ -20,7 +20,7 @@ export type OmniResult = {
 export type PastPage = { id: string; url: string; title: string; favicon?: string };
 export type Sources = { history?: PastPage[]; recentlyClosed?: PastPage[] };
 
-/** -1 for no match. */
+/** How well a page fits what was typed; -1 when it does not. */
 export function scoreText(query: string, title: string, url: string): number {
   const [match] = new PageIndex([{ title, url }]).matches(query);
   return match?.score ?? -1;
@@ -43,7 +43,7 @@ export function localOmniResults(
 ): OmniResult[] {
   const best = bestOf(limit);
   const past = new Set([...recentlyClosed, ...history].map(({ url }) => url));
-  /** Addresses of the past that are listed already. */
+  /** Addresses of visited pages and closed tabs that are listed already. */
   const listed = new Set<string>();
   const represented = new Set<string>();
   for (const app of apps) {

@@ -33,12 +33,15 @@ const GROUP_GLYPHS: Record<string, LucideIcon> = {
 
 type RowsProps = { rows: PaletteRow[]; highlighted: number; onPick(row: PaletteRow, event: MouseEvent): void };
 
-/** More than the box can show. */
+/** How many rows are drawn at first: more than the box can show. */
 const FIRST_ROWS = 20;
 
 export function PaletteRows({ rows, highlighted, onPick }: RowsProps) {
   const list = useRef<HTMLDivElement>(null);
-  /** Most lists are only looked at from above, and each key may bring a new one: the rest is drawn for who goes there. */
+  /**
+   * Whether all rows are drawn. Most lists are only looked at from above, and each key may bring a new one, so the rest is drawn when
+   * somebody goes there.
+   */
   const [whole, setWhole] = useState(false);
   if (highlighted >= 0 && !whole) setWhole(true);
   useEffect(() => {

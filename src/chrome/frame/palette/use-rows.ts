@@ -16,7 +16,7 @@ const PAST_LIMIT = 12;
 export const rowTarget = (row: PaletteRow): ActivationTarget =>
   row.kind === 'local' ? { kind: 'local', action: row.result.action } : { kind: row.kind };
 
-/** The same ones at every key, so that only what changes is drawn again. */
+/** The rows of commands, made once, so that each key draws only what changes. */
 const commandRows = new Map(
   commandCatalog.map((action): [Command, PaletteRow] => [
     action,
@@ -30,7 +30,7 @@ const commandRows = new Map(
   ]),
 );
 
-/** Reads and indexes what the palette searches, so that its first opening need not. */
+/** Reads and indexes what the palette searches, so that its first opening need not do that. */
 export function prepareRows({ tabs, apps }: ChromeState): void {
   localOmniResults('https://', tabs, apps, { history: pagesWith(pastPages.visited(), 'https://', PAST_LIMIT) });
 }
