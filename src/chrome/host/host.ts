@@ -9,21 +9,21 @@ import type { mobileHistory, mobileRecentlyClosed } from './phone/pushed-lists.t
 import type { VantleBridge } from './vantle.ts';
 
 export type Host = Asking<CommonCommand> & {
-  /** How much of the browsing history it has room for, in characters. */
+  /** How much of the browsing history the host has room for, in characters. */
   readonly historySize: number;
-  /** Everything else that it tells and answers. A phone's app has a part of that. */
+  /** Everything else that the host tells and answers. A phone's app has a part of that. */
   readonly bridge: Partial<VantleBridge> & Pick<VantleBridge, 'invoke'>;
 } & ({ readonly desktop: Desktop; readonly phone: null } | { readonly desktop: null; readonly phone: Phone });
 
 export type Desktop = Asking<Exclude<VantleCommand, PhoneCommand>> & { readonly bridge: VantleBridge };
 export type Phone = Asking<PhoneCommand> & {
-  /** What its app knows of visited pages and closed tabs. */
+  /** What the phone's app knows of visited pages and closed tabs. */
   readonly history: typeof mobileHistory;
   readonly recentlyClosed: typeof mobileRecentlyClosed;
 };
 
 export type Asking<Command extends VantleCommand> = {
-  /** Null when it failed, or when nobody has an answer. */
+  /** The answer to a command. Null when the command failed, or when nobody has an answer. */
   ask<Name extends Command>(command: Name, ...args: CommandArguments<Name>): Promise<CommandAnswer<Name> | null>;
   /** For commands whose answer nobody reads. Never rejects. */
   tell<Name extends Command>(command: Name, ...args: CommandArguments<Name>): Promise<void>;

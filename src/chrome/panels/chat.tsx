@@ -23,7 +23,7 @@ const SILENT = 'Quib Chat does not answer.';
 const ELSEWHERE = 'This page is not Quib Chat.';
 const UNCONFIRMED = 'Quib Chat did not confirm the draft. Check your connection and retry.';
 
-/** One that is open again at the start lets the window's page go first. */
+/** The panel with the chat. When it is open at the start of a window, it waits until the window's page is there. */
 export function Chat() {
   const isPageThere = useFirstPageThere();
   const [isWanted, setWanted] = useState(isChatWanted);
@@ -39,7 +39,7 @@ function ChatPanelContent() {
   const dispatch = useDispatch();
   const getState = useGetState();
   const [here, setHere] = useState(0);
-  /** The chat has said what there is, which it also shows. */
+  /** Set when the chat has told its conversations, and so has drawn them too. */
   const [isDrawn, setDrawn] = useState(false);
   const [failed, setFailed] = useState(false);
   const [isAway, setAway] = useState(false);
@@ -94,7 +94,7 @@ function ChatPanelContent() {
 
   useEffect(() => {
     if (isDrawn || isAway || failed) return;
-    // The chat may still come, and what its page shows already may be for the user to read.
+    // The chat may still come, and what its page shows by now may be for the user to read.
     const timer = setTimeout(() => (isHere ? setLate(true) : setFailed(true)), PATIENCE_MS);
     return () => clearTimeout(timer);
   }, [isHere, isDrawn, isAway, failed]);

@@ -49,7 +49,7 @@ function List() {
   );
 }
 
-/** Who has looked here knows what the notice says, which is out of sight meanwhile. */
+/** Dismisses the notice of downloads: whoever has looked at this panel knows what the notice says. */
 function useNoticeSeen(): void {
   const dispatch = useDispatch();
   useEffect(

@@ -21,7 +21,7 @@ const UNDO_MS = 20_000;
 const RANGES = { hour: 'Last hour', today: 'Today', week: 'Last 7 days', all: 'All time' };
 type Range = keyof typeof RANGES;
 
-/** Both ends count; null stands for everything. */
+/** The time that a choice stands for, both ends included; null for all of the history. */
 export function clearRange(range: Range, now = Date.now()): { from: number; to: number } | null {
   if (range === 'all') return null;
   const from =
@@ -85,7 +85,7 @@ export function History() {
   );
 }
 
-/** Deletes at once, from the disk too, and can bring the pages back for a moment. */
+/** Deletes a part of the history at once, from the disk too, and can bring the pages back for a moment. */
 function ClearRange() {
   const [range, setRange] = useState<Range>('hour');
   const [cleared, setCleared] = useState<HistoryEntry[] | null>(null);
@@ -143,7 +143,7 @@ function ClearRange() {
   );
 }
 
-/** The phone's app keeps the history and cannot bring it back, so the first press only asks. */
+/** Deletes all of the history on a phone. The app that keeps it cannot bring it back, so the first press only asks. */
 function ClearAll({ clear }: { clear(): void }) {
   const [asking, setAsking] = useState(false);
   const answer = (yes: boolean) => {
@@ -219,7 +219,7 @@ function PageRow({
   );
 }
 
-/** Windows belong to the main process, which tells when their list changes. */
+/** The closed windows. They belong to the main process, which tells when their list changes. */
 function ClosedWindows() {
   const [windows, setWindows] = useState<ClosedWindow[]>([]);
   const [notice, setNotice] = useState('');

@@ -22,7 +22,10 @@ const added = <T extends { id: string }>(before: T[], after: T[] = []): T | unde
 const isReordered = (before: { id: string }[], after: { id: string }[] | undefined): boolean =>
   after !== undefined && (before.length !== after.length || after.some(({ id }, index) => id !== before[index]?.id));
 
-/** The first of these that a patch holds is what the user has done; the rest of it follows from that. Null: it is the frame's own affair. */
+/**
+ * The request that a patch becomes. The first change below that the patch holds is what the user has done; the rest of the patch
+ * follows from it. Null when the patch concerns the frame alone.
+ */
 export function actionToInvoke(now: Dock, patch: ChromePatch): RoutedCommand | null {
   if (patch.tabPatch) return null;
   const { tabs, apps, groups, activeAppId, activeTabId } = patch;

@@ -54,7 +54,7 @@ function Theme() {
   return null;
 }
 
-/** Of a tab, an app or a section that a finger rests on. */
+/** The menu of a tab, an app or a section that a finger rests on. */
 function RowMenu() {
   const request = useStore(({ ui }) => ui.contextMenu);
   const dispatch = useDispatch();
@@ -115,7 +115,7 @@ function Dialogs() {
   );
 }
 
-/** Once the drawer has something to show, the app may. */
+/** Calls `rendered` once the drawer has something to show, so that the app can show the drawer. */
 export function signalRendered(root: HTMLElement, rendered: () => void): void {
   const end = performance.now() + 6000;
   const look = () => {

@@ -16,8 +16,8 @@ export function installGhostClickGuard(
   windowMs = GHOST_CLICK_WINDOW_MS,
 ): () => void {
   /**
-   * What the finger touched last. It may be gone before the finger goes up, like the dark around a sheet, and then nobody hears of
-   * that.
+   * What the finger touched last. That element may be gone before the finger goes up, like the dark around a sheet, and then no event
+   * tells that the finger has gone.
    */
   let touched: Touch | null = null;
   const listening = new AbortController();
@@ -47,7 +47,7 @@ export function installGhostClickGuard(
   });
   for (const name of COMPAT_MOUSE_EVENTS)
     hear(name, (event) => {
-      if ((event as MouseEvent).detail === 0) return; // a screen reader's, or the keyboard's
+      if ((event as MouseEvent).detail === 0) return; // the click of a screen reader or the keyboard
       if (isGhostCompatMouse(touched, now(), windowMs) || isElsewhere(event)) swallow(event);
     });
   return () => listening.abort();

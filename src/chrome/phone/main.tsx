@@ -1,4 +1,4 @@
-/** Starts the frame in a phone's app, as soon as that has put its native object into the page. */
+/** Starts the frame in a phone's app, as soon as the app has put its native object into the page. */
 import './settings.ts';
 import { createRoot } from 'react-dom/client';
 import type { Native } from '../host/phone/native.ts';
@@ -11,7 +11,10 @@ import '../fonts.css';
 import '../theme.css';
 
 const LOOK_MS = 16;
-/** What was stored under an older address comes before anything reads it, but an app that has none need not say so. */
+/**
+ * How long to wait for what was stored under an older address, which must be there before anything is read. An app that has none need
+ * not say so.
+ */
 const MIGRATION_WAIT_MS = 300;
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

@@ -11,7 +11,7 @@ import { fmtBilling, initials } from '../state/names.ts';
 import { keyboardViewport } from './viewport.ts';
 import { whileBusy } from '../../shared/testing/while-busy.ts';
 
-/** An app that writes down what it is asked for, and tells what the test says. */
+/** An app that notes what it is asked for, and tells what the test says. */
 function fakeApp(methods: string[]) {
   const calls: unknown[][] = [];
   const listeners: Record<string, (value: unknown) => void> = {};

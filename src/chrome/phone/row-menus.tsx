@@ -71,7 +71,7 @@ export function tabMenuItems(state: ChromeState, { id: tabId, group: own }: Chro
   );
 }
 
-/** The app has no word for a group's new name or its end. */
+/** The menu of a section. A group can be neither renamed nor deleted here, since the app has no call for that. */
 export const sectionMenuItems = (state: ChromeState, { key, mode }: TabSection): MenuItem[] =>
   sections(groupOf(state, key).flatMap(groupChatMenuItems), sectionModeMenuItems(key, mode));
 

@@ -14,7 +14,10 @@ type SheetProps = {
   'data-id'?: string;
 };
 
-/** Rises from the edge of a phone's screen, above its keyboard, and holds what stands beside a button or in the middle of a window elsewhere. */
+/**
+ * A sheet that rises from the edge of a phone's screen, above the phone's keyboard. It holds what on a desktop stands beside a button
+ * or in the middle of the window.
+ */
 export function MobileSheet({ onClose, role = 'dialog', label, children, ...rest }: SheetProps) {
   const sheet = useRef<HTMLDivElement>(null);
   const returnFocus = useFocusReturn(true);
@@ -38,7 +41,7 @@ export function MobileSheet({ onClose, role = 'dialog', label, children, ...rest
   };
   return createPortal(
     <>
-      {/* On the press: what lies below must not be pressed by the same finger. */}
+      {/* Closes on the press: otherwise the same finger would press what lies below. */}
       <div className="mm-scrim" data-overlay-backdrop="" onPointerDown={onClose} />
       {/* biome-ignore lint/a11y: the role is a dialog's or a menu's */}
       <div

@@ -95,5 +95,5 @@ export const PaneItem = ({ className = '', onPick, ...rest }: ComponentProps<typ
   <button type="button" role="menuitem" {...rest} className={`mm-row within ${className}`} {...tap(onPick)} />
 );
 
-/** A finger rests on nothing. */
+/** There are no tooltips on a phone, since a finger does not rest on anything. */
 export const TooltipHost = (): ReactNode => null;

@@ -6,7 +6,7 @@ export const THEME_MODES = [
 ] as const;
 export type ThemeMode = (typeof THEME_MODES)[number]['id'];
 
-/** The app keeps the mode and tells only what it comes to, so the menu remembers what was chosen. */
+/** Where the menu remembers the mode that was chosen: the app keeps the mode, but tells only the theme that follows from it. */
 export const THEME_MODE_HINT_KEY = 'quib.themeMode';
 
 export function readThemeModeHint(): ThemeMode {

@@ -9,13 +9,13 @@ export type KeyboardViewport = {
   innerHeight: number;
   visualHeight: number;
   visualOffsetTop: number;
-  /** As the app says; -1 as long as it has said nothing. */
+  /** The height of the keyboard as the app says; -1 as long as the app has said nothing. */
   hostKeyboard: number;
-  /** The height without a keyboard. */
+  /** The height of the page without a keyboard. */
   restHeight: number;
 };
 
-/** Rounding, and bars that come and go, are no keyboard. */
+/** Smaller differences are no keyboard: they come from rounding, and from bars that come and go. */
 const DEAD_BAND = 4;
 
 export function keyboardViewport(view: KeyboardViewport): {
@@ -39,7 +39,7 @@ export function keyboardViewport(view: KeyboardViewport): {
   };
 }
 
-/** Puts it where the styles find it: `--kb`, `--vvh` and `data-kb` on the document's root. */
+/** Puts the free room where the styles find it: `--kb`, `--vvh` and `data-kb` on the document's root. */
 export function ViewportVars() {
   useEffect(() => {
     const root = document.documentElement;

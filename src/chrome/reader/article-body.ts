@@ -1,4 +1,4 @@
-/** Puts an article into our own page. It has been cleaned where it was found; this side trusts nobody and does it again. */
+/** Puts an article into our own page. The article was cleaned where it was found, but this side trusts nobody and cleans it again. */
 import DOMPurify from 'dompurify';
 import { ARTICLE_RULES, isDataPicture } from '../../shared/article.ts';
 
@@ -7,7 +7,7 @@ export function articleBody(content: string): DocumentFragment {
   for (const picture of body.querySelectorAll('img')) {
     const address = picture.getAttribute('src') ?? '';
     if (isDataPicture(address)) continue;
-    // Only through the main process: of other sites this page may load nothing by itself.
+    // Pictures come only through the main process: this page may load nothing of other sites by itself.
     picture.removeAttribute('src');
     if (/^https?:/i.test(address)) picture.dataset.from = address;
     else picture.remove();
@@ -17,7 +17,7 @@ export function articleBody(content: string): DocumentFragment {
   return body;
 }
 
-/** Fetches the article's pictures, those in sight first. One that does not come leaves only its description. */
+/** Fetches the article's pictures, those in sight first. In place of a picture that does not come stands its description. */
 export function fillPictures(body: HTMLElement, load: (url: string) => Promise<string | null>): () => void {
   const seen = new IntersectionObserver(
     (entries) => {

@@ -6,7 +6,7 @@ import { domPos, extractText, nearestScrollDelta, sentence, splitSegments, type 
 import { loadVoicePref } from './voices.ts';
 
 const HIGHLIGHT = 'reader-tts';
-/** With less than this left, the article begins again. */
+/** With less text than this left, "Listen" begins the article again. */
 const REST = 5;
 
 export type NarrationState = {
@@ -23,10 +23,10 @@ export class Narration {
   readonly #map: TextMap;
   readonly #changed = new Set<() => void>();
   #speech: Promise<Speech | null> | null = null;
-  /** Where it goes on; none at the start and after the end. */
+  /** The place where the voice goes on; null at the start and after the end. */
   #position: number | null = null;
   #isScrubbing = false;
-  /** Each start, pause and seek ends what the ones before have begun. */
+  /** Rises with each start, pause and seek, which end what the ones before have begun. */
   #turn = 0;
 
   constructor(body: HTMLElement) {
@@ -58,7 +58,7 @@ export class Narration {
     speech.stop();
     this.#set({ isListening: true, at });
     try {
-      await speech.warmup().catch(() => {}); // the first text says what is wrong
+      await speech.warmup().catch(() => {}); // the first text that is spoken says what is wrong
       for (const segment of splitSegments(text.slice(at))) {
         if (turn !== this.#turn) return;
         const start = at;
@@ -86,7 +86,7 @@ export class Narration {
     if (goesOn) void this.start();
   }
 
-  /** The slider is on its way. */
+  /** The user moves the slider. */
   scrub(at: number): void {
     this.#isScrubbing = true;
     this.#set({ at });

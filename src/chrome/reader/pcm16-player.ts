@@ -5,7 +5,7 @@ declare class AudioWorkletProcessor {
 }
 declare function registerProcessor(name: string, processor: new () => AudioWorkletProcessor): void;
 
-/** Calls that played something between two reports of the time. */
+/** After how many calls that played something the time is told. */
 const REPORT_EVERY = 6;
 
 export class Pcm16Player extends AudioWorkletProcessor {

@@ -132,7 +132,7 @@ function Surface({ article }: { article: ReaderView }) {
   );
 }
 
-/** The keys scroll the article and not the page below, and what is looked for is found in it. */
+/** Takes the page's place for keys and for the find bar: keys scroll the article, and what is looked for is found in it. */
 function useCover(scroll: RefObject<HTMLElement | null>, found: (any: boolean) => void): void {
   const told = useRef(found);
   told.current = found;
@@ -146,7 +146,7 @@ function useCover(scroll: RefObject<HTMLElement | null>, found: (any: boolean) =
       stopFind: () => search.stop(),
     };
     coverRef.current = cover;
-    if (!isPageCovered()) element.focus(); // who opened a menu meanwhile, or types an address, goes on there
+    if (!isPageCovered()) element.focus(); // whoever opened a menu meanwhile, or types an address, goes on there
     return () => {
       search.stop();
       if (coverRef.current === cover) coverRef.current = null;
@@ -179,7 +179,9 @@ function Body({ article: { tabId, content }, ready }: { article: ReaderView; rea
   return <div ref={box} className="reader-body" onClick={follow} onAuxClick={follow} />;
 }
 
-/** The keyboard goes there too, which marks the place: the last notes cannot be scrolled to the top. */
+/**
+ * Scrolls to a place in the article. The place also gets the keyboard, which marks it: the last notes cannot be scrolled to the top.
+ */
 function showPlace(body: HTMLElement, name: string): void {
   const found = body.querySelector(`[data-place="${CSS.escape(name)}"]`);
   const place = found?.closest<HTMLElement>('p, li, dt, dd, td, h2, h3, h4, h5, h6') ?? found?.parentElement;

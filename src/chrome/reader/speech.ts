@@ -6,7 +6,7 @@ type Mark = { char: number; sample: number };
 type Piece = {
   id: number;
   marks: Mark[];
-  /** Samples received. */
+  /** How many samples have come. */
   length: number;
   isWhole: boolean;
   heard(char: number): void;
@@ -30,7 +30,7 @@ export class Speech {
     this.#socket.onopen = () => this.#send({ token });
     this.#socket.onmessage = ({ data }) => this.#receive(data);
     this.#socket.onclose = () => this.#fail(new Error('The speech service is gone.'));
-    this.#ready.promise.catch(() => {}); // told by whoever wants to speak
+    this.#ready.promise.catch(() => {}); // the failure is shown when somebody wants to hear a text
   }
 
   get isLost(): boolean {
@@ -96,7 +96,7 @@ export class Speech {
     if (mark) piece.heard(mark.char);
     if (!piece.isWhole || played < piece.length) return;
     this.#piece = null;
-    void this.#player?.then(({ port }) => port.postMessage({ type: 'stop' })); // its clock begins anew
+    void this.#player?.then(({ port }) => port.postMessage({ type: 'stop' })); // the player's clock begins anew with the next text
     piece.done();
   }
 

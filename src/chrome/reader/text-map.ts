@@ -19,12 +19,12 @@ export function extractText(body: Node): TextMap {
     const node = walker.currentNode;
     if (node instanceof HTMLBRElement) text += ' ';
     if (!(node instanceof Text) || !node.data) continue;
-    // Else a title and the sentence below it would be one.
+    // A title and the sentence below it get a break between them, or they would be spoken as one.
     const around = node.parentElement?.closest(BLOCKS);
     if (text && around !== block) text += '\n';
     block = around;
     nodes.push({ node, start: text.length });
-    // Where the source of a page breaks its lines, nobody sees an end.
+    // The line breaks in a page's source are no ends of lines on the page.
     text += around?.closest('pre') ? node.data : node.data.replace(/\s/g, ' ');
   }
   return { text, nodes };
@@ -47,7 +47,7 @@ export function splitSegments(text: string, limit = SEGMENT_CHARS): string[] {
 
 const isEnd = (text: string, at: number) => /[.!?\n]/.test(text.charAt(at));
 
-/** The sentence around a place. The blank before it belongs to it. */
+/** The sentence around a place. The blank before the sentence belongs to it. */
 export function sentence(text: string, at: number): [start: number, end: number] {
   let start = at;
   while (start > 0 && !isEnd(text, start - 1)) start--;

@@ -131,7 +131,7 @@ function requestsOver(port: MessagePort) {
   };
 }
 
-/** Holds events for components that do not exist yet, in the way each channel asks for. */
+/** Holds events for components that do not exist yet: all of them, the last one or none, as each channel asks. */
 function eventHub() {
   const listeners = new Map<string, Set<Listener>>();
   const lastValues = new Map<string, BridgeEvent>();

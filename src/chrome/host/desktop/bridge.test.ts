@@ -3,7 +3,7 @@ import { bridgeFromPort } from './bridge-client.ts';
 import { serveBridgePort } from './bridge-port.ts';
 import type { VantleBridge } from '../vantle.ts';
 
-/** Both ends over a real channel. `emit` speaks as the main process. */
+/** Both ends of the bridge over a real channel. `emit` speaks as the main process. */
 function connected(answer: (route: string, command: unknown, args: unknown) => unknown = () => null) {
   const listeners = new Map<string, (...args: unknown[]) => void>();
   const { port1, port2 } = new MessageChannel();

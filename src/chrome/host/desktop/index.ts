@@ -6,7 +6,7 @@ export const host: Host = {
   tell,
   historySize: 8_000_000,
   get bridge() {
-    return vantle; // comes with the port, after this file
+    return vantle; // this global comes with the port, after this file has run
   },
   desktop: {
     ask,

@@ -50,7 +50,7 @@ export function groupsPatch(records: NativeDockRecord[]): { groups: TabGroup[] }
   return { groups };
 }
 
-/** Without what could turn the text around it, or nothing. */
+/** The text without marks that could turn the text around it, and no longer than `max`; nothing when none is left. */
 export function boundedChatMetadata(value: unknown, max: number): string | undefined {
   if (typeof value !== 'string') return undefined;
   const clean = value
@@ -98,7 +98,7 @@ function placeOf(address: string): Place {
   return { host: url.host.toLowerCase().replace(/^www\./, ''), path: url.pathname.replace(/\/?$/, '/') };
 }
 
-/** 3 for the same page, 2 for one above or below it, 1 for another one of the site. */
+/** How well a tab fits the page of a notice: 3 for the same page, 2 for one above or below it, 1 for another one of the site. */
 export const matchScore = (tabUrl: string, pushUrl: string): number => scoreOf(placeOf(tabUrl), placeOf(pushUrl));
 
 function scoreOf(tab: Place, push: Place): number {

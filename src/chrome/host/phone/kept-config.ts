@@ -21,7 +21,7 @@ export class KeptConfig {
     } as ChromeConfig);
   }
 
-  /** The frame has these already. */
+  /** Notes what the frame has changed in its settings. */
   changed(change: Partial<ChromeConfig>): void {
     const before = this.current;
     this.current = { ...before, ...change };

@@ -11,7 +11,7 @@ export type NativeTabRecord = {
   active?: boolean;
   badge?: number;
 };
-/** An app ("app", "pwa") or a group ("group"). What is neither holds tabs without showing. */
+/** An entry of the dock: an app ("app", "pwa") or a group ("group"). An entry of another kind holds tabs without being shown. */
 export type NativeDockRecord = {
   appId: string;
   type?: string;
@@ -24,7 +24,7 @@ export type NativeDockRecord = {
   startUrl?: string;
   scope?: string;
   badge?: number;
-  /** Counts until the user folds or unfolds the group in the frame, which remembers that by itself. */
+  /** Whether the group is folded. Counts until the user folds or unfolds it in the frame, which remembers that by itself. */
   collapsed?: boolean;
   chatConversationId?: unknown;
   chatConversationTitle?: unknown;
@@ -36,7 +36,7 @@ type ListState = 'unconfigured' | 'bundled' | 'current' | 'stale' | 'error';
 type NativeList = { state: ListState; source: string; version: string; ruleCount: number; generatedAt: number };
 export type NativeAdblockStatus = NativeList & { threat?: NativeList & { lastFailure: string | null } };
 
-/** Each is told to one listener, at once and after every change. */
+/** News of the app. Each kind is told to one listener, at once and after every change. */
 type Told = {
   onTabs: NativeTabRecord[];
   onDockApps: NativeDockRecord[];
@@ -61,8 +61,8 @@ export type Native = { [Name in keyof Told]?: (listener: (value: Told[Name]) => 
   sitesList?: () => Promise<unknown>;
   sitesRefresh?: () => void;
   clearPushes?: (ids: string[]) => void;
-  /** All apps in their order. One that is left out is removed. */
+  /** Puts the apps into this order. An app that is left out is removed. */
   reorderDock?: (ids: string[]) => void;
-  /** The drawer has something to show. */
+  /** Tells the app that the drawer has something to show. */
   sidebarRendered?: () => void;
 } & { [name: string]: Method | undefined };

@@ -54,14 +54,14 @@ export function applyOriginMigration(storage: Keys, payload: unknown): OriginMig
       result.rejected.push(key);
     }
   }
-  // Last, so that an app that ends in between hands all of it over again.
+  // The app is told last, so that it hands over all of it again when it ends in between.
   try {
     storage.setItem(ORIGIN_MIGRATION_MARKER, String(Date.now()));
   } catch {}
   return { ...result, skipped: entries ? (entries.length > 0 ? null : 'no-payload') : 'malformed-payload' };
 }
 
-/** A record, or the text of one; nothing at all is an empty one. Null for whatever else. */
+/** The entries of a record, or of the text of one. Nothing at all counts as an empty record; null for anything else. */
 function parsePayload(payload: unknown): [string, unknown][] | null {
   try {
     const value = typeof payload === 'string' && payload ? JSON.parse(payload) : payload || {};

@@ -14,7 +14,7 @@ type Rules<Entry extends Page> = {
   days: number;
   time: keyof Entry & string;
   safeUrl(raw: string): string | null;
-  /** What else an entry holds; null refuses it. */
+  /** Reads what an entry holds besides its page; null refuses the entry. */
   rest?(item: Record<string, unknown>): Omit<Entry, keyof Page> | null;
 };
 
@@ -43,7 +43,7 @@ function pushedList<Entry extends Page>({ most, days, time, safeUrl, rest }: Rul
       entries = [...found.values()];
       for (const listener of [...listeners]) listener();
     },
-    /** The same list until the app tells another one. */
+    /** Answers the same list until the app tells another one. */
     all: (): Entry[] => entries,
     subscribe(listener: () => void) {
       listeners.add(listener);

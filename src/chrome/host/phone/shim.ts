@@ -8,12 +8,12 @@ import { mapInvoke } from './native-calls.ts';
 import { applyOriginMigration } from './old-address.ts';
 import { replaceMobileBookmarks, replaceMobileHistory, replaceMobileRecentlyClosed } from './pushed-lists.ts';
 
-/** What the app says of the chat's conversations; the frame's part for them takes it as it is. */
+/** Hears what the app says of the chat's conversations. Nothing of that is checked here: the frame's part for conversations does so. */
 export type ChatNews = { conversations?(raw: unknown): void; actionResult?(raw: unknown): void };
 type Patch = Record<string, unknown>;
 type Fields = Record<string, any>;
 
-/** One store of data for the whole app, so nobody can be kept apart there. */
+/** The app has one store of data for everything, so accounts cannot be kept apart on a phone. */
 export const MOBILE_IDENTITY_STATUS = {
   mode: 'default-only',
   namedProfiles: false,
@@ -44,7 +44,7 @@ export function installVantleShim(native: Native, target: object = globalThis, c
   const policyListeners = new Set<(policy: any) => void>();
   const policy = () => ({ status: threatStatus(adblock), mobileAdblock: adblock });
 
-  /** Answered here, since the app has told it already or has no say in it. */
+  /** Commands that are answered here, since the app has told the answer already or has no say in it. */
   const own: Record<string, (input: Fields) => unknown> = {
     'accounts-list': () => ({ accounts: [], currentLocalId: null, mobile: MOBILE_IDENTITY_STATUS }),
     'accounts-add': () => NO_ACCOUNTS,
@@ -76,7 +76,7 @@ export function installVantleShim(native: Native, target: object = globalThis, c
       const answer = run.apply(native, args);
       return command === 'feedback-submit' ? { ok: true } : answer;
     } catch {
-      return null; // as if the app did not have it
+      return null; // answers as if the app did not have the command
     }
   };
 

@@ -87,7 +87,10 @@ export function Devices() {
   );
 }
 
-/** The clocks of devices differ, so each is compared with the one seen last, which as a rule is this one. */
+/**
+ * Puts the devices that can be reached first. Their clocks differ, so each device is compared with the one seen last, which as a rule
+ * is this one.
+ */
 export function onlineFirst(sessions: DeviceSession[]): { session: DeviceSession; isOnline: boolean }[] {
   const newest = Math.max(0, ...sessions.map(({ lastSeen }) => lastSeen));
   const all = sessions.map((session) => ({

@@ -2,11 +2,14 @@ import { useCallback, useEffect, useState } from 'react';
 import type { DeviceList, DeviceTab } from '../../../shared/bridge/sync.ts';
 import { ask } from '../../host/vantle.ts';
 
-/** As long as the panel is open. What the devices say of themselves comes at once, this is for what nobody says. */
+/**
+ * How often the list is asked for while the panel is open. What devices say of themselves comes at once; the rest, such as a device
+ * that went away, is only seen this way.
+ */
 const REFRESH_MS = 15_000;
 const NONE: DeviceList = { sessions: [], selfId: null, enabled: false };
 
-/** Null until the first answer. */
+/** The user's devices; null until the first answer. */
 export function useDevices(): { list: DeviceList | null; refresh(): Promise<void> } {
   const [list, setList] = useState<DeviceList | null>(null);
   const refresh = useCallback(async () => setList((await ask('sessions-list')) ?? NONE), []);

@@ -6,7 +6,7 @@ import { LongList } from '../../ui/long-list.tsx';
 import { useSeenPage } from './seen-page.ts';
 
 const ROW = 20;
-/** Down to what lies in the page's body. */
+/** How deep the tree is read at first: down to what lies in the page's body. */
 const DEPTH = 5;
 
 type Row = { node: SeenNode; depth: number; isOpen: boolean };
@@ -154,7 +154,7 @@ export function Document() {
   );
 }
 
-/** An element with nothing but words stands in one line with them. */
+/** The words of an element that holds nothing else. They stand in one line with the element. */
 const wordsOf = ({ count, children }: SeenNode): string | null =>
   count === 1 && children?.length === 1 && children[0]!.kind === 'text' && children[0]!.text.length < 200
     ? children[0]!.text.trim()
@@ -224,7 +224,7 @@ function Styles({ element: { name, rect, rules, computed } }: { element: SeenEle
   );
 }
 
-/** The document, its root and what the root holds. */
+/** The nodes that are open at first: the document, its root and what the root holds. */
 const firstOpen = (root: SeenNode): number[] => {
   const html = root.children?.find(({ kind }) => kind === 'element');
   const body = html?.children?.find(({ name }) => name === 'body');

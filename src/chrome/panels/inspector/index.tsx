@@ -16,7 +16,7 @@ const VIEWS: Record<string, ComponentType> = { Console, Network, Document, Stora
 let lastView = 'Console';
 
 export function Inspector() {
-  useLayoutEffect(wantInspectSource, []); // before anything below asks
+  useLayoutEffect(wantInspectSource, []); // before any view below asks about the page
   const source = useSyncExternalStore(onInspectSourceTold, inspectSourceState);
   const tabId = useStore((state) => state.activeTabId);
   if (source === 'waiting') return <p className="inspect-wait">Attaching inspector…</p>;

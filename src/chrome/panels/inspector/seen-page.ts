@@ -14,18 +14,18 @@ export type Line = { key: string; document: number } & (
 
 export class SeenPage {
   readonly tabId: string;
-  /** Both are new lists whenever something was added. */
+  /** The lines of the console. Like `requests`, this is a new list whenever something was added. */
   lines: Line[] = [];
   requests: NetworkEntry[] = [];
-  /** The one that the tab shows. What came before it stays for who wants it. */
+  /** The number of the document that the tab shows. Lines of earlier documents stay for those who want them. */
   document = 0;
-  /** The page itself has emptied its console of so many lines. */
+  /** How many lines of its console the page itself has cleared. */
   cleared = 0;
   /** Counts changes of the document. */
   changes = 0;
   picked: number | null = null;
   isPicking = false;
-  /** Name of a preset. */
+  /** The name of the chosen speed of the network. */
   speed = 'online';
   isCacheOff = false;
   readonly #listeners = new Set<() => void>();
@@ -136,7 +136,7 @@ export class SeenPage {
     this.#newLines.push(line);
   }
 
-  /** A page that loads says much at once; it is drawn once a frame. */
+  /** Tells the views of a change, once a frame: a page that loads says much at once. */
   #changed(): void {
     this.#frame ||= requestAnimationFrame(() => {
       this.#frame = 0;
@@ -157,7 +157,7 @@ export class SeenPage {
 const PageCtx = createContext<SeenPage | null>(null);
 export const SeenPageProvider = PageCtx.Provider;
 
-/** Draws anew whenever something is heard. */
+/** The page that the inspector looks at. The caller is drawn anew whenever something is heard of the page. */
 export function useSeenPage(): SeenPage {
   const page = useContext(PageCtx)!;
   useSyncExternalStore(page.subscribe, page.version);

@@ -11,7 +11,7 @@ export const Filter = ({ label, words, onChange }: { label: string; words: strin
   />
 );
 
-/** One of several; `options` are their names by value. */
+/** A choice of one of several; `options` are their names by value. */
 export function Pick<Names extends Record<string, string>>({
   label,
   tip,

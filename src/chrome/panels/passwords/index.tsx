@@ -52,7 +52,7 @@ function Vault() {
     setForm(null);
     setNotice(next ?? null);
   };
-  /** For what needs no form: shows what came of it. */
+  /** Does something that needs no form, and shows what came of it. */
   const run = async (act: Promise<Notice | null>) => {
     setNotice(null);
     setNotice(await act);
@@ -174,7 +174,7 @@ function Vault() {
             onEdit={() => open({ kind: 'login', login })}
             onDelete={() => {
               void asked(vantle.passwords.delete(login.id));
-              field.current?.focus(); // what had the keyboard goes
+              field.current?.focus(); // the element that had the keyboard goes away
             }}
           />
         )}

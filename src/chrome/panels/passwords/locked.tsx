@@ -2,7 +2,7 @@ import { Lock } from 'lucide-react';
 import { bootRecord } from '../../state/boot-record.ts';
 import { asked } from './logins.ts';
 
-/** In place of the logins, when there is no way to them. */
+/** Stands in place of the logins when they cannot be reached, and says why. */
 export function Locked({ error, onRetry }: { error: string; onRetry?(): void }) {
   const startOver = async () => {
     if ((await asked(vantle.passwords.startOver())).ok) onRetry?.();

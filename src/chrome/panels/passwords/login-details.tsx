@@ -32,7 +32,7 @@ export function LoginDetails({ login, canFill, onFill, onEdit, onDelete }: Login
     return () => clearTimeout(timer);
   }, [copied]);
 
-  /** Asked about in a native box each time that it is not in sight. */
+  /** Fetches the password. The user is asked in a native box each time, unless the password is in sight. */
   const reveal = async () => {
     const answer = await asked(vantle.passwords.reveal({ id, origin }));
     return answer.ok ? answer.password : null;
@@ -87,7 +87,7 @@ export function LoginDetails({ login, canFill, onFill, onEdit, onDelete }: Login
           <button type="button" className="button danger" onClick={onDelete}>
             Delete
           </button>
-          {/* Where a double click on the first "Delete" ends. */}
+          {/* "Keep" stands where "Delete" was, so that a double click there deletes nothing. */}
           <button type="button" className="button" onClick={() => setDeleting(false)}>
             Keep
           </button>

@@ -10,7 +10,7 @@ const PROBLEMS: Record<string, string> = {
   full: 'The vault has no more room. Delete a login first.',
 };
 
-/** `login` is the one to change; else one is added, first of all for the page that is open. */
+/** A form that changes `login`, or without one adds a login, which is taken to be for the page that is open. */
 export function LoginForm({ login, url, onDone }: { login?: CredentialMetadata; url: string; onDone(): void }) {
   const [origin, setOrigin] = useState(login?.origin ?? url);
   const [username, setUsername] = useState(login?.username ?? '');

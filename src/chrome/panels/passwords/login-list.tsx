@@ -8,7 +8,7 @@ import { TileIcon } from '../../ui/tile-icon.tsx';
 
 type LoginListProps = {
   logins: readonly CredentialMetadata[];
-  /** The last of `logins` is in sight. */
+  /** Called when the last of `logins` is in sight. */
   onEnd(): void;
   /** The login that shows its details. */
   openId: string | null;
@@ -33,7 +33,7 @@ export function LoginList({ logins, onEnd, openId, onOpen, findingOf, details, c
     overscan: 6,
     rangeExtractor: (range) => {
       const visible = defaultRangeExtractor(range);
-      // What has the keyboard stays in the document, wherever the list is scrolled to.
+      // The row that has the keyboard stays in the document, wherever the list is scrolled to.
       return current >= range.count || visible.includes(current)
         ? visible
         : [...visible, current].sort((a, b) => a - b);
@@ -44,7 +44,7 @@ export function LoginList({ logins, onEnd, openId, onOpen, findingOf, details, c
   useEffect(() => {
     if (isAtEnd) onEnd();
   }, [isAtEnd]);
-  // Back from a form, the list is where it was left.
+  // When the user comes back from a form, the list is where it was left.
   useLayoutEffect(() => {
     const index = logins.findIndex(({ id }) => id === openId);
     if (index > 0) virtualizer.scrollToIndex(index, { align: 'center' });

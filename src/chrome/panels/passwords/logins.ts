@@ -4,14 +4,14 @@ import type { CredentialMetadata } from '../../../shared/bridge/passwords.ts';
 import type { RouteAnswer } from '../../../shared/bridge/bridge-port-protocol.ts';
 import { idInUse } from '../../state/refs.ts';
 
-/** What came of something. A rollback can still undo it. */
+/** What the panel says after an action. When there is a `rollbackId`, the action can still be undone. */
 export type Notice = { text: string; isError?: true; rollbackId?: string };
 export const problem = (text: string): Notice => ({ text, isError: true });
 
 const FAILED = { ok: false, error: 'failed' } as const;
 export type Asked<Answer> = Answer | typeof FAILED;
 
-/** The answer, also when the main process gave none. */
+/** The answer to a request; a failure when the main process gave none. */
 export async function asked<Answer>(request: Promise<Answer>): Promise<Asked<NonNullable<Answer>>> {
   try {
     return (await request) ?? FAILED;
@@ -22,10 +22,10 @@ export async function asked<Answer>(request: Promise<Answer>): Promise<Asked<Non
 
 type Logins = Asked<RouteAnswer<'vantle:passwords:list'>>;
 
-/** Enough to fill any window; thousands would take the frame's time for nothing. */
+/** How many logins are asked for at a time: enough to fill any window. Thousands would take the frame's time for nothing. */
 const PART = 100;
 
-/** What the panel opens with, until the vault changes. */
+/** The logins that the panel opens with, until the vault changes. */
 let known: Logins | null = null;
 let hearsChanges = false;
 
@@ -38,7 +38,7 @@ function remember(answer: Logins): void {
   });
 }
 
-/** The logins that fit, as far as somebody has looked. They follow what pages and other windows save. */
+/** The logins that fit the query, as far as somebody has scrolled. They follow what pages and other windows save. */
 export function useLogins(query: string, ids: string[] | null) {
   const [answer, setAnswer] = useState<Logins | null>(known);
   const [parts, setParts] = useState(1);
@@ -50,7 +50,7 @@ export function useLogins(query: string, ids: string[] | null) {
     setAnswer(next);
     if (!query && !ids && parts === 1) remember(next);
   }, [query, ids, parts]);
-  // Asked for before the panel's first picture, so that the rows come with it.
+  // The logins are asked for before the panel's first picture, so that the rows come with it.
   useLayoutEffect(() => {
     void reload();
     return vantle.onPasswordsChanged(() => void reload());
@@ -67,7 +67,7 @@ export function useLogins(query: string, ids: string[] | null) {
   };
 }
 
-/** The words for an error, or nothing to say when the user called it off. */
+/** What to say about an error; null when the user has called the action off. */
 const reading = (error: string, words: Record<string, string>, otherwise: string): Notice | null =>
   error === 'cancelled' ? null : problem(words[error] ?? otherwise);
 

@@ -1,4 +1,4 @@
-/** Logins on their way out and in. Only passphrases and counts are known here. */
+/** Takes logins out of the vault and into it. This page only gets to know passphrases and counts. */
 import { useState } from 'react';
 import type { PasswordImportPreview } from '../../../shared/bridge/passwords.ts';
 import { Field, PanelForm } from './form.tsx';

@@ -42,7 +42,7 @@ const app = createNativeApp(
   { serviceOrigin: params.get('service')!, tabs: Number(params.get('tabs') ?? 8) },
 );
 
-/** For tests, and for the console. */
+/** Reached by tests, and from the console. */
 const standIn = { calls: [] as Call[], tell: app.tell, native: app.native };
 Object.assign(globalThis, { standIn });
 
