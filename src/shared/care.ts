@@ -1,8 +1,9 @@
 const CARE_MS = 500;
 
 /**
- * For what answers a question that appears unasked, given the time since when it is in sight. A press that was meant for what was
- * there a moment ago says nothing about it, so one counts only after half a second without any: who clicks on fast never agrees.
+ * Tells whether a press on the answers of a question counts, for a question that appears unasked. `since` is when it came into sight. A
+ * press that was meant for what was there a moment ago says nothing about the question, so one counts only after half a second without any:
+ * who clicks on fast never agrees.
  */
 export function careFrom(since: number): (pressedAt: number) => boolean {
   return (pressedAt) => {

@@ -88,7 +88,7 @@ export function recallKnown(
   return complete ? dock : null;
 }
 
-/** The same as it is sent, since a window may bring thousands of tabs at once: `withoutPages` fills in what is left out. */
+/** A tab as it is sent, since a window may bring thousands of them at once: `withoutPages` fills in what is left out. */
 export function withoutOwnFields(tab: ChromeTab): ChromeTab {
   const sent = { ...tab };
   for (const field of OWN_TAB_FIELDS) delete sent[field as keyof ChromeTab];
@@ -200,7 +200,9 @@ export function showDock(dock: DockStructure, shown: DockStructure): DockStructu
   };
 }
 
-/** One list is looked into several times in a row. More than that one is not kept, since a large index takes much memory. */
+/**
+ * The last list with its index, since one list is looked into several times in a row. Others are not kept: a large index takes much memory.
+ */
 let lastIndexed: { list: unknown; index: Map<string, unknown> } | null = null;
 
 function byId<T extends { id: string }>(list: T[]): ReadonlyMap<string, T> {

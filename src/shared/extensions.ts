@@ -1,7 +1,7 @@
 /** What extensions and the main process say to each other. Whose a call is stands in none of it: the engine tells. */
 
 export const EXTENSION_CALL = 'extension:call';
-/** The same from a background page, which may do more. */
+/** Like the channel above, for a background page, which may do more. */
 export const EXTENSION_PAGE_CALL = 'extension:page-call';
 export const EXTENSION_EVENT = 'extension:event';
 /** Asks for the content scripts whose moment has come. */

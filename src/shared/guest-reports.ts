@@ -23,7 +23,7 @@ export type GuestReports = {
   'quib:shortcut': [command: string, time: number];
   /** A key pressed on the way to the address field, kept from the page. */
   'quib:typed': [key: TimedKey];
-  /** The keyboard has gone there: that was the last one. */
+  /** The page has lost the keyboard and sends no more letters. */
   'quib:typed-all': [];
   'quib:input': [
     type: 'mouseDown' | 'keyDown' | 'touchStart',

@@ -1,6 +1,6 @@
 /** What the inspector is told of a page. Everything travels as JSON. */
 
-/** Of a value with parts `id` asks for them, as long as its document is there. */
+/** A value of the page in words. Where it has parts, `id` asks for them, as long as the value's document is there. */
 export type SeenValue = {
   type: 'text' | 'number' | 'word' | 'function' | 'object' | 'error';
   text: string;
@@ -59,7 +59,7 @@ export type SeenNode = {
   name: string;
   text: string;
   attributes: [name: string, value: string][];
-  /** How many there are; `children` holds them once they were asked for. */
+  /** How many children the node has; `children` holds them once they were asked for. */
   count: number;
   children?: SeenNode[];
 };
@@ -67,7 +67,7 @@ export type SeenNode = {
 export type SeenDeclaration = { name: string; value: string; important: boolean; isOverridden: boolean };
 export type SeenRule = {
   selector: string;
-  /** Where it stands: an address with a line, "element", or "browser". */
+  /** Where the rule stands: an address with a line, "element", or "browser". */
   source: string;
   /** The element from which the value was inherited, or "". */
   from: string;

@@ -4,7 +4,7 @@
  */
 export type Said = { text: string; taken(): void };
 
-// No message begins so.
+// Asks the other end how much it has taken. No message begins like this.
 const ASK = '?';
 const TAKEN = '!';
 /** Begins a message that says how many parts of a long one follow. */
@@ -78,7 +78,7 @@ export class Lane {
     for (const part of parts) this.#write(part);
   }
 
-  /** The socket is gone: what nobody has taken. */
+  /** The socket is gone: returns what the other end has not taken. */
   rest(): Said[] {
     clearTimeout(this.#pause);
     return this.#waiting.splice(0);

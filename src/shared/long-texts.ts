@@ -4,7 +4,10 @@
  */
 
 const LONG = 1000;
-/** Begins what stands for a long text, which follows, by its length. Short ones that begin so are given another one. */
+/**
+ * Stands with a length in the place of a long text, which follows after the rest. A short text that begins with this sign gets a second
+ * one.
+ */
 const MARK = '~';
 
 export function pack(message: unknown): string {

@@ -61,7 +61,7 @@ export function passedOn(event: Pressed): PageKey | null {
   };
 }
 
-/** The first of these opens the address field; what came before it was for nobody. */
+/** Whether the key begins a text. The first such key opens the address field; keys before it were for nobody. */
 export const beginsText = (key: PageKey): boolean => /^\S$/u.test(key.text ?? '') || editOf(key) === 'paste';
 
 /** For a text that came without a key for each letter. */

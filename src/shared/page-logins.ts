@@ -1,6 +1,6 @@
 /** What pages and the main process tell each other about logins, on channels that the page cannot reach. */
 
-/** Sent off, as it seems. Whether it was a login, and the right one, shows in what the page does then. null: it was not, after all. */
+/** A login was sent off, as it seems. What the page does then shows whether it was one, and the right one. null: it was none, after all. */
 export const LOGIN_TYPED = 'passwords:typed';
 /** The page has taken the login that was typed last: its password field is gone. */
 export const LOGIN_TAKEN = 'passwords:taken';

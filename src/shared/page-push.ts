@@ -1,7 +1,7 @@
 /** What the pages of ordinary sites ask about their pushes. `scope` is the address of the worker that hears them. */
 import type { WorkerNote, WorkerSubscription } from './site-worker.ts';
 
-/** Set in the pages of the user's own apps, which have another way. */
+/** Set in the pages of the user's own apps, which get their pushes by calls of their own. */
 export const APP_PUSH = '__quibPushShim';
 export const PAGE_PUSH = 'quib:webpush';
 

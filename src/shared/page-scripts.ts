@@ -31,9 +31,11 @@ export interface PageScripts {
   'site-decisions': (place: Place, decisions: SiteDecisions) => void;
   /** In the pages of the user's own apps: the way to what only the browser can do, and the passkeys behind it. */
   'trusted-page': (place: Place, trust: Trust, hasPosition: boolean) => void;
-  /** In every document too, in the world of our scripts alone: opens a socket to the main process once there is much to say. */
+  /**
+   * In every document of the user's own apps, in the world of our scripts: opens a socket to the main process once there is much to say.
+   */
   lane: () => void;
-  /** In the client that a window for projects shows, likewise. */
+  /** In the client that a window for projects shows, in its own world. */
   'project-client': (place: Place) => void;
   /** In the pages of all other sites, where the operating system has passkeys. */
   'system-passkeys': (place: Place, trust: Trust) => void;
@@ -98,7 +100,7 @@ export interface PageScripts {
   /** Answers what takes the script that the window was opened with. */
   'small-window': (content: SmallWindowContent) => (script: SmallWindowScript) => void;
   'page-window': (page: EmbeddedPage) => void;
-  /** Beside it, in the world that can talk to the main process. */
+  /** Beside `page-window`, in the world that can talk to the main process. */
   'page-window-wishes': () => void;
   /** `data` are compiled filter lists; on the spared sites and their subdomains nothing is refused. */
   'block-ads': (order: FilterOrder, sparedSites: string[]) => void;
@@ -171,7 +173,7 @@ export type SmallWindowContent = {
   body: string;
   style: string;
   theme: 'light' | 'dark';
-  /** Nobody has asked for it: what is typed before the keyboard is back elsewhere was meant for there. */
+  /** Nobody has asked for the window. What is typed until the keyboard is back where it was, was meant for that place. */
   isQuiet: boolean;
 };
 export type SmallWindowScript = (

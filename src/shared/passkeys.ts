@@ -28,7 +28,7 @@ export type PasskeyGetRequest = {
   rpId: string;
   originHost: string;
   mediation: string;
-  /** Empty: whichever of the site was used last. */
+  /** Empty: the passkey of the site that was used last. */
   allowCredentials: string[];
   userVerification: string;
 };

@@ -10,14 +10,16 @@ const MOST_PAGES = 20;
 /** A page can give itself addresses of megabytes. */
 const MOST_TEXT = 10_000;
 
-/** What is worth knowing of it, up to a page that only a script could write. */
+/** The nearest addresses around the page at hand. They end before a page that only a script could have written. */
 export function nearPast({ entries, index }: Past): Stacks {
   const backStack = nearest(entries.slice(0, index).reverse()).reverse();
   const fwdStack = nearest(entries.slice(index + 1));
   return { ...(backStack.length > 0 && { backStack }), ...(fwdStack.length > 0 && { fwdStack }) };
 }
 
-/** As a tab's record has them, which goes to the disk: none of them opens a door. The window itself remembers them whole. */
+/**
+ * The addresses as a tab's record has them, which goes to the disk: without what lets others in. The window itself remembers them whole.
+ */
 export function storedStacks({ backStack, fwdStack }: Stacks): Stacks {
   const safe = (urls?: string[]) => urls?.map((url) => closedSafeUrl(url) ?? url);
   return { backStack: safe(backStack), fwdStack: safe(fwdStack) };

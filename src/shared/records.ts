@@ -19,7 +19,7 @@ export type ChromeTab = {
   crashed: boolean;
   favicon?: string;
   cachedUrl?: string;
-  /** Where the user has sent it, until something has come from there, or for as long as nothing can. */
+  /** The address to which the user has sent the tab, until a page has come from there, or for as long as none can. */
   goingTo?: string;
   /** The addresses behind the one it shows, oldest first, and those ahead, nearest first. */
   backStack?: string[];
@@ -158,7 +158,7 @@ export type DownloadRecord = {
   received: number;
   total: number;
   state: 'progressing' | 'completed' | 'failed' | 'cancelled';
-  /** For the eye: why it failed, or where it lies when that is not the folder for downloads. */
+  /** For people to read: why the download failed, or where the file lies when that is not the folder for downloads. */
   reason?: string;
   startedAt: number;
   finishedAt?: number;
@@ -267,7 +267,7 @@ export type ChromeBoot = {
   first?: FirstPage | undefined;
 };
 export type FirstPage = {
-  /** Absent when it is two pages side by side, or none. */
+  /** Absent when the window shows two pages side by side, or none. */
   url?: string;
   config: ChromeConfig;
   panel: PanelState | null;

@@ -8,7 +8,7 @@ export const NOT_SIGNED_IN = 4401;
 
 export type Welcome = {
   user: { userId: string };
-  /** The name of what it has stored for this account: a new one whenever that begins empty. */
+  /** Names what the service has stored for this account. The name is a new one whenever that storage begins empty. */
   storage: string;
 };
 

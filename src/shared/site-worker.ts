@@ -20,7 +20,7 @@ export type WorkerSubscription = PushAddress & { applicationServerKey: string };
 export type WorkerOrder = {
   /** The name under which the worker finds the way back, the same for all events as long as it is talked to. */
   way: string;
-  /** Null only prepares it for what it does by itself. */
+  /** Null only prepares the worker for what it does by itself. */
   event: WorkerEvent | null;
   /** Notices of the site that are still to be seen. */
   notes: WorkerNote[];

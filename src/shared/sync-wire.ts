@@ -11,7 +11,7 @@ export type SealedPush = PushName & { whole: boolean; put: SealedDockDoc[]; remo
 export type DockSessionDoc = {
   sessionId: string;
   platform: string;
-  /** Its name. */
+  /** The device's name. */
   enc?: SealedDoc;
   lastSeen: number;
   warmTabs: number;
@@ -68,14 +68,14 @@ export const NOT_CANONICAL = 'key-not-canonical';
 
 type Nothing = Record<string, never>;
 export type SyncRequests = {
-  /** The last push that it took, which is another one when it did not take this. */
+  /** Answers the last push that the service took: another one than this when it did not take this. */
   dockSync(push: SealedPush & { sessionId: string }): PushName;
   dockSyncLast(device: { sessionId: string }): PushName;
   dockSessionHeartbeat(session: Omit<DockSessionDoc, 'lastSeen'>): Nothing;
   dockSessionList(input: Nothing): { sessions: DockSessionDoc[] };
   dockSessionSnapshot(session: { sessionId: string }): { docs: SealedDockDoc[] };
   dockEnvelopeSend(envelope: DockEnvelopeDoc): { ok: boolean; reason?: string };
-  /** Takes it off the service. False when it was not there any more. */
+  /** Takes the message off the service. False when it was not there any more. */
   dockEnvelopeClaim(envelope: { envelopeId: string; sessionId: string }): { ok: boolean };
   cookieGetByDomain(domain: { domainKey: string }): { jars: CookieJarDoc[] };
   /** Refused unless its version is above that of the stored one, or it took this very upload from this device. */
@@ -93,7 +93,7 @@ export type SyncRequests = {
   /** `destroyed`: the key with this id was ended for all devices, and none uses it any more. */
   keyAnchorGet(held: { keyId: string }): { anchor: KeyAnchor | null; destroyed: boolean };
   keyAnchorClaim(key: { keyId: string }): { ok: true; epoch: number } | { ok: false; anchor: KeyAnchor };
-  /** A code for the next one goes to the account's e-mail address. */
+  /** Has a code for `keyAnchorDestroyConfirm` sent to the account's e-mail address. */
   keyAnchorDestroyRequest(input: Nothing): Nothing;
   keyAnchorDestroyConfirm(code: { token: string }): { ok: boolean; reason?: string };
   debugLogIngest(batch: { entries: unknown[]; deviceId: string; platform: string; userId: string }): Nothing;

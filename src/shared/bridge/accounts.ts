@@ -36,7 +36,10 @@ export const accountsBridge = {
     'accounts-delete-data': confirmed<(account: { id: string }) => Done | (Failed & { partial?: boolean })>(DELETION, {
       from: everyWindow,
     }),
-    /** Signs the window's own account out first, whose windows close: who has only one finds no other to do it from. */
+    /**
+     * Signs the window's own account out and deletes its data in one go: the windows close with the sign-out, and whoever has only one
+     * account finds no other window to delete from.
+     */
     'accounts-leave': confirmed<() => Done | (Failed & { partial?: boolean })>(DELETION, {
       from: accountWindows,
       refused: { ok: false, error: 'Cancelled.' },

@@ -8,7 +8,7 @@ type Signature = (argument: never) => unknown;
 /** Each kind of window is named, so none is let in by oversight. */
 export type Senders = {
   readonly default: boolean;
-  /** Other accounts. */
+  /** Windows of other accounts than the first. */
   readonly profile: boolean;
   readonly private: boolean;
   /** A copy of the frame that a web server hosts, in whichever window. */
@@ -34,11 +34,11 @@ export type Confirmation<Answer = unknown> = {
 export type Rule<Answer = unknown> = {
   /** How many calls one window has in a minute. */
   perMinute?: RateLimited extends Answer ? number : never;
-  /** The answer as long as this build has nobody who gives one. */
+  /** The answer in a build where nobody answers the request. */
   absent?: Answer | null;
 } & (
   | { from: typeof everyWindow }
-  /** Without `refused` the others get a `Refused` that names their window; a hosted page always gets null. */
+  /** Without `refused` all other windows get a `Refused` that names their kind; a hosted page always gets null. */
   | ({ from: Senders } & (Refused extends Answer ? { refused?: Answer | null } : { refused: Answer | null }))
 );
 
@@ -59,7 +59,7 @@ export const confirmed = <Kind extends Signature>(
   rule: Rule<ReturnType<Kind>>,
 ): Declared<Kind> & Confirmed => ({ rule: rule as AnyRule, confirm });
 
-/** Nobody answers it yet. Whoever brings the capability declares what it takes. */
+/** Declares a request that nobody answers yet. Whoever brings the capability declares what it takes. */
 export const unanswered = (from: Senders, rule: { perMinute?: number } = {}) =>
   request<() => Refused | null>({ from, absent: null, ...rule });
 

@@ -4,7 +4,7 @@ import { everyWindow, request } from './declared.ts';
 export type FeedbackSubmission = {
   message: string;
   type?: 'bug' | 'feature' | 'design';
-  /** False when it is for the site in the tab. */
+  /** True for feedback about the browser, false for the site in the tab. */
   vantleSelf: boolean;
   webContentsId: number;
   /** The page of the open chat panel, or -1. */
@@ -21,7 +21,7 @@ export const feedbackBridge = {
     'feedback-capable': request<(page: { webContentsId: number }) => { capable: boolean; host: string }>({
       from: everyWindow,
     }),
-    /** Before the form opens, which would else be in the picture. */
+    /** Takes the picture before the form opens, which would else be in it. */
     'feedback-precapture': request<() => { ok: true }>({ from: everyWindow }),
     /** The picture that goes along: of the window, with its pages made unreadable, or of the page that is named. */
     'feedback-shot': request<(about: { webContentsId?: number }) => { uri: string | null }>({ from: everyWindow }),

@@ -6,7 +6,10 @@ const from = { ...defaultWindows, hosted: false } as const;
 
 export const inspectBridge = {
   routes: {
-    /** Tabs that were told before go by their id alone. Who hears "unwatched" has time, and sends everything then. */
+    /**
+     * Tabs that main was told before go by their id alone. After the answer "unwatched" the window takes its time, and then sends
+     * everything.
+     */
     'vantle:inspect:set-source': request<
       (source: {
         tabs: (string | { tabId: string })[];

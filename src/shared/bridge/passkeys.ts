@@ -3,7 +3,7 @@ import { accountWindows, confirmed, request } from './declared.ts';
 
 export const passkeysBridge = {
   commands: {
-    /** `pin`: one is set. */
+    /** `pin`: whether a PIN is set. */
     'passkey-list': request<() => { passkeys: Passkey[]; available: boolean; pin?: boolean; reason?: string }>({
       from: accountWindows,
       refused: { passkeys: [], available: false, reason: 'private-window-unsupported' },

@@ -34,7 +34,7 @@ export type DeviceList = {
 };
 
 export type DeviceTab = { id: string; app: string; url: string; title: string; favicon?: string; order: number };
-/** A part of a device's dock: what is another than at `since`. Whoever gets `more` asks on with this version. */
+/** What has changed in a device's dock since the version `since`, or a part of that. With `more`, ask for the rest with this version. */
 export type DeviceSnapshot = {
   apps: { id: string; title: string; icon?: string }[];
   tabs: DeviceTab[];
@@ -80,7 +80,9 @@ export const syncBridge = {
     'sync-destroy-key': recoveryKey,
   },
   events: {
-    /** Something is new of this device, or of the list when it names none. Told to windows that have asked lately. */
+    /**
+     * Something has changed on the device that is named, or in the list of devices when none is. Told to windows that have asked lately.
+     */
     'vantle:sessions-changed': state<[change: { sessionId: string | null }]>('record'),
   },
 };

@@ -37,7 +37,7 @@ export const threatsBridge = {
     'threat-warning': request<
       (blocked: { url: string; webContentsId: number }) => { blocked: boolean; verdict: ThreatVerdict | null }
     >({ from: everyWindow }),
-    /** Opens the form for it in the account's first window. */
+    /** Opens the form for a mistaken warning in the account's first window. */
     'threat-report-mistake': request<(page: { webContentsId: number }) => Answer>({
       from: accountWindows,
       refused: { ok: false, reason: 'restricted' },
@@ -49,7 +49,7 @@ export const threatsBridge = {
     'threat-report-dismiss': request<(page: { webContentsId: number }) => Answer>({ from: everyWindow }),
   },
   events: {
-    /** `opened`: it was there before anybody could stop it, and must go. */
+    /** `opened`: the page was there before anybody could stop it, and must go. */
     'vantle:threat-blocked':
       event<[blocked: { webContentsId: number; url: string; verdict: ThreatVerdict; opened: boolean }]>('record'),
     'vantle:threat-policy': state<[policy: ThreatPolicy]>('record'),

@@ -25,7 +25,7 @@ export const toolsBridge = {
     'mcp-remove': request<(server: { name: string }) => Done>({ from: everyWindow }),
     'mcp-catalog': request<() => { entries: readonly McpCatalogEntry[] }>({ from: everyWindow }),
     'mcp-add': request<(config: McpServerConfig) => McpAnswer>(ownFrame),
-    /** Looks whether it answers, and signs the user in where it wants that. */
+    /** Looks whether the server answers, and signs the user in where it wants that. */
     'mcp-auth': request<(server: { name: string }) => McpAuthAnswer>(ownFrame),
   },
   events: { 'vantle:binaries-progress': state<[progress: ToolProgress]>('record') },

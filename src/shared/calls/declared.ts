@@ -36,7 +36,7 @@ export type RefusalCode =
 
 export type CallRule<Answer, Kind extends CallerKind = CallerKind> = {
   from: readonly Kind[];
-  /** What the other kinds are answered. Without it the call does not exist for them. */
+  /** What callers of the other kinds are answered. Without it the call does not exist for them. */
   others?: Answer;
   /** Only the page itself may call, not a frame in it, which could ask under a name that the user does not see. */
   pageItself?: boolean;

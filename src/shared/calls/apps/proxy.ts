@@ -1,7 +1,7 @@
 /**
- * How an app here makes itself known to another device of the user, and knows that device. The key by which both do it stays with the
- * browser: a tag of it for the fingerprint of one end is all that the app gets, and that holds for its own site alone. A page only
- * ever asks other devices: who could sign as one that is asked would pass for the user's computer.
+ * How an app here makes itself known to another device of the user, and knows that device. The key for this stays with the browser. The app
+ * gets only a tag made with the key for the fingerprint of one end, and the tag holds for the app's own site alone. A page can make tags
+ * only as the end that asks: with a tag of the end that is asked it would pass for the user's computer.
  */
 import { z } from 'zod';
 import { call } from '../declared.ts';

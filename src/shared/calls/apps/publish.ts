@@ -4,7 +4,7 @@ import type { PublishStepResult } from '../../publish-steps.ts';
 import { call } from '../declared.ts';
 
 const rule = { from: ['page'], accounts: 'first', grant: null } as const;
-/** What is missing or wrong is told in words of their own. */
+/** Takes anything: the calls themselves say in plain words what is missing or wrong. */
 const any = () => z.unknown().optional();
 const target = () => ({ guestId: any() });
 /** In parts of the page's width and height. Something of the app's own page lies over what is covered, such as its menu. */

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import type { PushAddress } from '../../push.ts';
 import { call } from '../declared.ts';
 
-/** Each account has its own. Only a page can be asked whether it may. */
+/** Each account has pushes of its own. Only pages have a permission for them, so only pages may call. */
 const rule = { from: ['page'], accounts: 'every', grant: null } as const;
 const nothing = () => z.unknown();
 

@@ -28,7 +28,7 @@ export const quibnet = {
     ...rule,
     takes: () => z.object({ context: z.string(), json: text() }),
   }),
-  /** Null for what does not open. */
+  /** Null for a document that does not open with the account's key. */
   'sync.openDoc': call<{ json: string | null }>()({
     ...rule,
     takes: () => z.object({ context: z.string(), ciphertext: text(), nonce: z.string() }),

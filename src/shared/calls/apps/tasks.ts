@@ -22,7 +22,7 @@ export type TaskRecord = {
 /** What a task tells: its own events, and "exit" at last. */
 export type TaskEvent = { event: string; data?: unknown };
 
-/** A task can do what Node can do, so it needs the right to run that; who answers looks. */
+/** A task can do what Node can do, so it needs the right to run Node. Whoever answers the call looks for that right. */
 const rule = { from: everyKind, accounts: 'first', grant: null } as const;
 const takes = () => z.record(z.string(), z.unknown());
 

@@ -5,7 +5,7 @@ import { call } from '../declared.ts';
 const rule = { from: ['page', 'task', 'device'], accounts: 'first', grant: 'process' } as const;
 const options = () =>
   z.object({
-    /** The user's shell when there is none; `args` belong to it. */
+    /** The program to run with `args`; without one the user's shell gets them. */
     cmd: z.string().min(1).optional(),
     args: z.array(z.string()).default([]),
     cwd: z.string().optional(),

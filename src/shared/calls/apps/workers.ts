@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import { call, everyKind } from '../declared.ts';
 
-/** Who registers one learns first whether there are any at all. */
+/** No right is asked for here: an app first learns whether such pages can run at all. */
 const rule = { from: everyKind, accounts: 'first', grant: null } as const;
 
 export const workerCalls = {
