@@ -11,7 +11,7 @@ export class Held<News> {
     void this.#tellAll();
   }
 
-  /** `hear` answers false when its page was gone: then the next one hears it. */
+  /** `hear` answers false when its page was gone. Then the next reader hears the same news. */
   follow(hear: Hear<News>): () => void {
     this.#readers.add(hear);
     void this.#tellAll();

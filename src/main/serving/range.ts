@@ -3,7 +3,7 @@
 /** Both ends are included; null means all of it. */
 export type ParsedRange = { start: number; end: number } | 'unsatisfiable' | null;
 
-/** One range at a time. What is not understood counts as no wish at all. */
+/** Reads one range. A header that is not understood counts as none at all. */
 export function parseRange(header: string | undefined, total: number): ParsedRange {
   const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '') ?? [];
   if (!first && !last) return null;

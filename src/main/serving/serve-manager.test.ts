@@ -23,7 +23,7 @@ const life = (ended: () => void) => {
 let served: { port: number; url: string };
 
 type Reply = { status: number; headers: IncomingHttpHeaders; body: Buffer };
-/** As it stands: `fetch` would tidy the path. */
+/** Asks for exactly this path: `fetch` would tidy it. */
 const ask = (path: string, headers: Record<string, string> = {}, { port } = served): Promise<Reply> =>
   new Promise((resolve, reject) => {
     get({ host: '127.0.0.1', port, path, headers, agent: false }, async (response) => {

@@ -28,7 +28,7 @@ const CONTENT_TYPES: Record<string, string> = {
 
 const contentType = (path: string): string => CONTENT_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream';
 
-/** Small ones cost a film more time than its bytes. */
+/** Files are sent in pieces of this size. With smaller ones a film would take more time for the pieces than for its bytes. */
 const PIECE_BYTES = 512 * 1024;
 
 const addressOf = (port: number): string => `http://127.0.0.1:${port}`;
@@ -62,7 +62,7 @@ export class ServeManager {
     return { port, url: addressOf(port) };
   }
 
-  /** What is on its way is still sent. */
+  /** Closes the server. Answers that are on their way are still sent. */
   unserve(port: number): void {
     this.#servers.get(port)?.close();
     this.#servers.delete(port);
@@ -70,7 +70,8 @@ export class ServeManager {
 
   async #answer(folder: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { host, origin, range: wanted } = request.headers;
-    // Whoever has a name for this machine could else read it all as a page of its own.
+    // Another site could give this machine a name of its own and then read the files as its own page. So only the plain address is
+    // answered.
     const isMeant = host === `127.0.0.1:${request.socket.localPort}` && (await isOwnUser(request.socket));
     if (!isMeant) return void response.writeHead(403).end();
     const isOurs = [...this.#servers.keys()].some((port) => origin === addressOf(port));

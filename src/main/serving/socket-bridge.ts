@@ -20,11 +20,11 @@ export type BridgedSocket = {
 type Listener = { server: Server; connections: Held<string> };
 type Kept = BridgedSocket & {
   socket: Socket;
-  /** Nobody wants the rest of what the connection brought. */
+  /** Set when nobody wants the rest of what the connection brought. */
   isLeft: boolean;
 };
 
-/** A page that was just loaded anew still learns that one has closed. */
+/** How long a closed connection is remembered: a page that was just loaded anew still learns of the end. */
 const REMEMBERED_MS = 60_000;
 
 export class SocketBridge {
@@ -40,7 +40,7 @@ export class SocketBridge {
     return this.#listeners.get(listenerId)?.connections;
   }
 
-  /** What goes wrong afterwards is told of the socket. */
+  /** Answers the id at once. A connection that fails later is reported as an event of this id. */
   connect(host: string, port: number, life: Life): string {
     return this.#track(connect({ host, port }), life);
   }
@@ -51,7 +51,7 @@ export class SocketBridge {
     const server = createServer((socket) => connections.tell(this.#track(socket, life)));
     server.listen(port, '127.0.0.1');
     await once(server, 'listening');
-    server.on('error', () => {}); // one that could not be accepted, for want of files
+    server.on('error', () => {}); // the server goes on when it could not accept a connection, for want of files
     this.#listeners.set(id, { server, connections });
     server.on(
       'close',
@@ -60,7 +60,7 @@ export class SocketBridge {
     return { id, port: (server.address() as AddressInfo).port };
   }
 
-  /** Resolves when the connection takes more. */
+  /** Writes, and resolves when the connection takes more. */
   async write(id: string, data: string): Promise<void> {
     const socket = this.#sockets.get(id)?.socket;
     if (socket) await writeTo(socket, Buffer.from(data, 'latin1'));
@@ -70,7 +70,7 @@ export class SocketBridge {
     this.#sockets.get(id)?.socket.end();
   }
 
-  /** A socket, or a listener, whose connections go on. */
+  /** Closes a socket or a listener. Connections that a listener has accepted go on. */
   close(id: string): void {
     const kept = this.#sockets.get(id);
     if (kept) kept.isLeft = true;

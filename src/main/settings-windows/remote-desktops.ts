@@ -5,7 +5,7 @@ export type RemoteDesktopsDeps = {
   getSettings(): RemoteDesktops['given'];
   setHostEnabled(enabled: boolean): void;
   setDeviceLabel(label: string): void;
-  /** Who is connected has changed. */
+  /** The listener is called when a device has connected or gone. */
   onChange(listener: () => void): () => void;
 };
 

@@ -4,17 +4,20 @@ import type { AnswerOf, Confirmed, Received } from '../../shared/bridge/declared
 import type { CommandAnswer, VANTLE_COMMANDS, VantleCommand } from '../../shared/bridge/vantle-commands.ts';
 import type { ShellWindowContext } from './context.ts';
 
-/** An exception reaches the chrome page as a failed reply. `whole` is the argument itself, for what takes no record. */
+/** An exception reaches the chrome page as a failed reply. `whole` is the argument itself, for commands whose argument is no record. */
 type Answer<Entry> = (
   context: ShellWindowContext,
   sent: Received<Entry>,
   whole: unknown,
 ) => AnswerOf<Entry> | Promise<AnswerOf<Entry>>;
 
-/** What the question names beside its own words; the answer where there is nothing to ask about; or null to go on without one. */
+/**
+ * What the question names beside its own words, such as a file; or the answer when there is nothing to ask about; or null to ask without a
+ * name.
+ */
 export type ToConfirm<Given = unknown> = { names?: string } | { answer: Given } | null;
 
-/** For what is declared as confirmed: the dispatcher asks between the two. */
+/** For commands that are declared as confirmed: the dispatcher calls `question`, asks the user, and then calls `confirmed`. */
 type ConfirmedAnswer<Entry> = {
   question(context: ShellWindowContext, sent: Received<Entry>): ToConfirm<AnswerOf<Entry>>;
   confirmed: Answer<Entry>;

@@ -18,8 +18,8 @@ export type AppCalls = {
 };
 
 /**
- * Tells at once how it stands, and then what is new. The result ends it; that happens when the caller is gone at the latest.
- * `key` is what the caller named behind the colon.
+ * Tells the state as it is now, and then each change. The function that is returned ends this, and is called at the latest when the caller
+ * is gone. `key` is what the caller named behind the colon.
  */
 export type AppTopics = {
   readonly [Name in keyof Topics]?: (
@@ -33,7 +33,7 @@ export type AppTopics = {
 
 type Given = (caller: Caller, ...more: unknown[]) => unknown;
 
-/** `shell` is asked for with each call, since it is still being made. */
+/** `shell` is a function, since the shell is still being made here. It is called with each call. */
 export function makeDispatcher(capabilities: readonly Capability[], shell: () => Shell): Dispatcher {
   const answers = collect(capabilities, 'calls');
   const follows = collect(capabilities, 'topics');

@@ -21,14 +21,14 @@ type Answers = Map<
 const commands = perShell(({ capabilities }) => answersOf(capabilities, 'commands'));
 const limits = perWindow(() => new CommandRateLimiter());
 
-/** Every window is answered for its own page alone; any other page gets null. */
+/** Answers the chrome pages. Each may speak only for its own window; any other page gets null. */
 export function serveBridge(shell: Shell): void {
   const serve = (route: string, answer: (context: ShellWindowContext, args: unknown[]) => Promise<unknown>) =>
     shell.platform.channels.handle(route, 'chrome', async ({ contents }, ...args) => {
       const context = contents.window && shell.contextOf(contents.window);
       return context?.win.contents === contents ? ((await answer(context, args)) ?? null) : null;
     });
-  commands.of(shell); // two that answer the same are found at the start
+  commands.of(shell); // finds two answers to the same command already at the start
   serve('vantle:invoke', (context, [name, argument]) => dispatchCommand(context, name, argument));
   const routes = answersOf(shell.capabilities, 'routes');
   for (const [route, entry] of Object.entries(BRIDGE_ROUTES))
@@ -86,10 +86,10 @@ async function answer(
   return answering.confirmed(context, sent, argument);
 }
 
-/** How a box stands on its window, and what takes it away. */
+/** How a box stands on its window, and the signal that takes the box away. */
 export type Asked = Pick<Parameters<Dialogs['messageBox']>[0], 'manner' | 'signal'>;
 
-/** The user's word in a native box on the window. */
+/** Asks the user in a native box on the window. */
 export const isConfirmed = (
   { shell: { platform }, win }: ShellWindowContext,
   confirm: Question,

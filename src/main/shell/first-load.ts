@@ -9,7 +9,7 @@ export function firstLoad(context: ShellWindowContext): void {
   ulog('chrome', 'shell did-finish-load → show');
   show(context);
   if (savedView.fullscreen) win.setFullscreen(true);
-  void checkPlace(win, shell.env).catch(() => {}); // the page went away
+  void checkPlace(win, shell.env).catch(() => {}); // the page has gone
   shell.eachCapability((capability) => capability.firstLoad?.(context));
 }
 
@@ -20,8 +20,8 @@ function show({ shell: { env }, win }: ShellWindowContext): void {
 }
 
 /**
- * A new window is all in sight. The system may have placed it before it had its size, and the displays known at the start are
- * those of the last time; the page knows the one that it is on or nearest to.
+ * Moves a new window wholly into sight. The system may have placed it before it had its size, and the displays known at the start are those
+ * of the last run. The chrome page knows the display that the window is on or nearest to.
  */
 async function checkPlace(win: Window, env: Shell['env']): Promise<void> {
   if (env.QUIB_BACKGROUND_LAUNCH === '1') return;

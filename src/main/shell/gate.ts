@@ -5,7 +5,7 @@ import type { Confirmation } from '../../shared/bridge/declared.ts';
 export type Question = Omit<Confirmation, 'declined'>;
 type MessageBox = Parameters<Dialogs['messageBox']>[0];
 
-/** Our installed app is the only one that the engine has, so its scheme names it. */
+/** "local" for our own installed app. The engine has no other app, so the scheme alone tells. */
 export function callerOriginFor(documentUrl: string): 'local' | 'remote' {
   const protocol = URL.parse(documentUrl)?.protocol;
   return protocol === 'file:' || protocol === 'isolated-app:' ? 'local' : 'remote';
@@ -14,7 +14,7 @@ export function callerOriginFor(documentUrl: string): 'local' | 'remote' {
 export type OwnedGuestResult =
   { ok: true; guest: Contents } | { ok: false; reason: 'bad-id' | 'no-guest' | 'not-owned' };
 
-/** Who holds a guest is known from the engine; the chrome page only names it. */
+/** The guest with this id, when the window holds it. The engine knows that; the chrome page only names the id. */
 export function resolveOwnedGuest(
   rawId: unknown,
   win: Window,

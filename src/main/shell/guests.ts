@@ -13,7 +13,10 @@ export function attachGuest(context: ShellWindowContext, guest: Contents): void 
   attachOpenPolicy(context, guest);
 }
 
-/** A page that lies over a part of another one is a window of that page, but for Escape, which it may need itself. */
+/**
+ * Attaches a page that lies over a part of another one. It is treated like a popup of that page, but Escape does not close it, since it may
+ * need the key itself.
+ */
 export function attachPageOver(context: ShellWindowContext, page: Contents, below: Contents): void {
   context.shell.eachCapability((capability) => capability.popupOpened?.(context, page, below, below));
   attachOpenPolicy(context, page, below);
@@ -42,7 +45,7 @@ function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = o
   });
 }
 
-/** What nobody could judge does not pass, and the user learns why nothing happens. */
+/** What no capability could judge is refused, and the user learns why nothing happens. */
 function isRefused(context: ShellWindowContext, refuses: (capability: Capability) => boolean | undefined): boolean {
   const { shell, send } = context;
   for (const capability of shell.capabilities) {
@@ -64,6 +67,6 @@ function isRefused(context: ShellWindowContext, refuses: (capability: Capability
   return false;
 }
 
-/** A busy page does not hold its links up. */
+/** The text of the link to this address. A busy page has only a moment to answer, so that its links are not held up. */
 const linkText = (page: Contents, url: string): Promise<string> =>
   Promise.race([page.call('link-text', [url], { world: OWN_WORLD }).catch(() => ''), setTimeout(BUSY_MS, '')]);

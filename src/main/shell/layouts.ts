@@ -22,7 +22,9 @@ export function saveLayout(shell: Shell, localId?: string, open = true): void {
   );
 }
 
-/** For what changes with every click on a tab, or all the while a window is dragged. Closing and quitting save at once. */
+/**
+ * Saves a little later, for what changes with every click on a tab or all the while a window is dragged. Closing and quitting save at once.
+ */
 export function saveLayoutSoon(context: ShellWindowContext): void {
   const { shell, win, isPrivate, localId } = context;
   if (isPrivate) return;

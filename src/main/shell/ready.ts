@@ -12,9 +12,10 @@ export const shell: Capability = {
   name: 'shell',
   commands: {
     ready: (context) => {
-      // In one go: nothing may change the dock between what the window is told here and what main notes that it was told.
+      // The state is made and sent in one go: nothing may change the dock between what the window is told and what main notes that it was
+      // told.
       tell(context.win, 'vantle:state', initialState(context));
-      // After the state, which would take back the tabs that these open.
+      // Waiting messages go out after the state, which would take back the tabs that they open.
       context.pageReady();
       context.shell.eachCapability((capability) => capability.pageReady?.(context));
       return null;
@@ -29,7 +30,7 @@ function initialState(context: ShellWindowContext): ToldState {
     primaryWindow: !isPrivate && shell.windows.isPrimary(win),
     privateWindow: isPrivate,
     profile: shell.accounts.nameTag(localId),
-    // Only what is set: whoever was quick has opened something already, and that stays open.
+    // The state holds only what is set: a quick user may have opened something already, which stays open.
     ui: { panel: view.panel ?? null, fullscreen: view.fullscreen === true },
   };
   shell.eachCapability((capability) => {

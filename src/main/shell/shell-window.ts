@@ -142,7 +142,7 @@ function createContext(
 /** The chrome page's messages, which wait while it loads. */
 function sendsTo(win: Window): Pick<ShellWindowContext, 'send' | 'pageReady' | 'pageLeft'> {
   let waiting: (() => void)[] | null = [];
-  /** Sent, and perhaps never heard: the page may be dying. */
+  /** Messages that were sent and may never be heard, since the page may be dying. */
   const underway = new Set<() => void>();
   return {
     send(channel, ...payload) {
@@ -193,7 +193,7 @@ function followFocus(context: ShellWindowContext): void {
 }
 
 function followNavigationKeys({ shell, win, send, disposables }: ShellWindowContext): void {
-  // "touched" is news of the page as well, but that takes another road and may be overtaken.
+  // The page also tells by itself that it was touched, but that news takes another way and may come later than the key.
   const run = (command: string | null, { touched }: Contents) => {
     if (command) send('vantle:run-command', command, touched);
   };

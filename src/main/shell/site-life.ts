@@ -15,9 +15,9 @@ type Site = {
 };
 
 const LOOK_MS = 250;
-/** A page that is loaded anew, or wakes up, is gone for a moment. */
+/** After so many looks without a page its site counts as closed. A page that is loaded anew, or wakes up, is missing for a moment. */
 const MISSES = 12;
-/** The engine and its windows come back after a crash, and then the pages. */
+/** The same after a crash: the engine and its windows have to come back before the pages do. */
 const MISSES_AFTER_CRASH = 120;
 
 export const siteLife = perShell(({ platform: { contents, engine } }) => {
@@ -65,7 +65,7 @@ class SiteLife {
     };
   }
 
-  /** All pages are gone at once, and come back by themselves. */
+  /** Gives the pages more time: all of them have gone at once, and come back by themselves. */
   bePatient(): void {
     for (const site of this.#sites.values()) {
       site.documents.clear();
@@ -73,20 +73,23 @@ class SiteLife {
     }
   }
 
-  /** The addresses of pages that went with the engine, of sites of an account that have something running and no page any more. */
+  /**
+   * The addresses of pages that were lost with the engine: those of the account's sites that still have something running and no page any
+   * more.
+   */
   lostPages({ id }: Identity): string[] {
     return [...this.#sites.values()]
       .filter((site) => site.identity.id === id && this.#pagesOf(site).length === 0)
       .flatMap(({ last }) => last);
   }
 
-  /** Pages of sites with something that ends with the last of them. */
+  /** Pages whose sites have something running that ends with the last of them. */
   pagesAtWork(): Contents[] {
     return [...this.#sites.values()].flatMap((site) => this.#pagesOf(site));
   }
 
   #pagesOf({ identity, origin }: Site): Contents[] {
-    // One that still loads counts by where it was sent.
+    // A page that still loads counts by the address that it was sent to.
     const isOf = ({ url, wanted }: Contents) => URL.parse(url || wanted)?.origin === origin;
     return this.#pages().filter((page) => !page.destroyed && page.session === identity.session && isOf(page));
   }

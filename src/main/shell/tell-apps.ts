@@ -5,7 +5,7 @@ import type { Shell } from './context.ts';
 /** What `QuibNative.subscribe` and the listeners of `electronAPI` hear. */
 export const APP_EVENT = 'quibNative:event';
 
-/** To the pages of the user's own apps in this account, or of one of them. */
+/** Tells the pages of the user's own apps in this account, or those of one app. */
 export function tellApps({ settings }: Shell, { session }: Identity, event: string, data: unknown, origin?: string) {
   for (const page of session.contents()) {
     const url = URL.parse(page.url);

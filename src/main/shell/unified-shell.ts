@@ -145,7 +145,7 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
     },
   });
 
-  // After the caller has its window, and before anything else happens.
+  // Runs after the caller has got its window, and before anything else happens.
   queueMicrotask(() => {
     for (const next of others) {
       shell.openUnifiedShell({
@@ -173,7 +173,7 @@ function reopenAccounts(shell: Shell, first: Window): void {
   );
   if (closed.length === 0) return;
   for (const localId of closed) shell.openAccountWindow(localId);
-  // Each account's further windows open in between; the last one would stay in front.
+  // The further windows of each account open in between, and the last one would stay in front.
   queueMicrotask(() =>
     windows
       .all()

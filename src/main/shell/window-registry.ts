@@ -24,12 +24,12 @@ export class WindowRegistry {
     return this.#live().map(({ win }) => win);
   }
 
-  /** Of an account or a private session; of the first account without an id. */
+  /** The windows of an account or a private session. Without an id: those of the first account. */
   ofIdentity(id: string = DEFAULT_LOCAL_ID): Window[] {
     return this.#of((identity) => identity.id === id);
   }
 
-  /** The account's windows, with the private ones that were opened from them. */
+  /** The windows of the account, and the private ones that were opened from them. */
   ofAccount(localId: string): Window[] {
     return this.#of(({ accountId }) => accountId === localId);
   }
@@ -39,7 +39,10 @@ export class WindowRegistry {
     return this.ofIdentity(id)[0] ?? null;
   }
 
-  /** Private windows have no notices that only one of them should hold. */
+  /**
+   * Whether the window is its identity's first and so holds the notices that only one window should show. Private windows have no such
+   * notices.
+   */
   isPrimary(win: Window): boolean {
     const identity = this.identityOf(win);
     return identity !== null && identity.kind !== 'private' && this.primary(identity.id) === win;

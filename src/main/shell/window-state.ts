@@ -189,7 +189,7 @@ export function captureWinState(
   if (window.destroyed) return null;
   const { maximized, fullscreen } = window;
   const { x, y, width, height } = maximized || fullscreen ? window.normalBounds : window.bounds;
-  // A smaller one would not be read again, and the window be lost.
+  // A smaller window would be refused when the file is read, and so be lost.
   const state: WinState = { x, y, width: Math.max(width, MIN_WIDTH), height: Math.max(height, MIN_HEIGHT), maximized };
   if (displays.length > 0) {
     const { id, workArea, scaleFactor } = targetDisplay(state, displays);
@@ -207,10 +207,13 @@ export function bringIntoSight(window: Window, displays: PlacementDisplay[]): vo
   window.setBounds({ x, y, width, height });
 }
 
-/** Whether the windows of the file were open when the program ended; the last one closed by hand is kept, but was not. */
+/**
+ * Whether the windows of the file were open when the program ended. The last window that was closed by hand is in the file too, but was not
+ * open.
+ */
 export const wereOpen = (file: string): boolean => readJson(file, (value) => record(value).open === true) === true;
 
-/** A failure costs the places of the windows, never more, so it is swallowed. */
+/** Saves where the windows are. A failure costs no more than their places, so it is not reported. */
 export function saveWinStatesTo(
   file: string,
   windows: Window[],
@@ -222,7 +225,7 @@ export function saveWinStatesTo(
   try {
     screens = currentDisplays(displays);
   } catch {
-    /* saved without the display they were on */
+    /* the window is saved without the display that it was on */
   }
   try {
     const states = windows
@@ -233,7 +236,7 @@ export function saveWinStatesTo(
       .filter((state) => state !== null);
     writeJsonAtomic(file, { version: 4, open, windows: states.slice(0, MAX_RESTORED_WINDOWS) });
   } catch {
-    /* as above */
+    /* a failure costs no more than the places of the windows */
   }
 }
 
@@ -254,7 +257,7 @@ function overlap(a: Rect, b: Rect): number {
   return width > 0 && height > 0 ? width * height : 0;
 }
 
-/** The first of the highest score. */
+/** The item with the highest score; of several the first. */
 function best<T>(items: T[], scoreOf: (item: T) => number): { item: T; score: number } {
   return items
     .map((item) => ({ item, score: scoreOf(item) }))

@@ -12,7 +12,7 @@ export const cookiesDeleted = perIdentity(() => new Set<(hosts: string[]) => unk
 
 type Asked = Sent<'clear-site-data'>;
 
-/** Null when none is named. */
+/** The site that is meant, or null when none is named. */
 export function siteToClear({ domain, subdomains }: Asked): { bare: string; hostname: string; wide: boolean } | null {
   const site = URL.parse(
     `http://${String(domain ?? '')
@@ -51,7 +51,7 @@ export async function clearSiteData(
         if (url && /^https?:$/.test(url.protocol) && within(url.hostname)) origins.add(url.origin);
       }
     if (kinds.length > 0) await session.clearStorage({ origins: [...origins], kinds });
-    // What it knew the user by is gone, so it has nothing more to say to them.
+    // The cookies by which the site knew the user are gone, so its pushes have nobody to reach.
     if (asked.some((kind) => kind !== 'cache')) endPushes(shell, identity, ({ origin }) => origins.has(origin));
     return { ok: true, hosts: [...hosts] };
   } catch (error) {

@@ -45,7 +45,10 @@ async function sitesCatalog({ settings }: Shell): Promise<CatalogSite[]> {
   }
 }
 
-/** Each icon is asked for once by its own site and once by all others, whatever comes of it; over a long day the oldest are forgotten. */
+/**
+ * How many icons are kept. Each is asked for once by its own site and once by all others, whatever comes of it; over a long day the oldest
+ * are forgotten.
+ */
 const KEPT_ICONS = 1000;
 const icons = new Map<string, Promise<string | null>>();
 

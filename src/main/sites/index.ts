@@ -33,7 +33,7 @@ async function reportManifest(context: ShellWindowContext, guest: Contents): Pro
   }
 }
 
-/** The app store's own pages stay in its tab; everything it leads to opens beside it. Elsewhere the tab is as free as any other. */
+/** Opens links that lead out of the app store beside it, so that its own pages stay in the tab. Any other tab may go where it likes. */
 function leavesStore({ shell, send }: ShellWindowContext, guest: Contents, url: string): boolean {
   const { host } = new URL(shell.settings.serviceOrigin);
   const isService = (address: string) => URL.parse(address)?.host === host;

@@ -93,7 +93,7 @@ export function normalizeManifest(raw: unknown, page: PageFacts): NormalizedMani
 /** Sites without a manifest at the usual address are not asked for it at every load. */
 const knownWithout = new WeakMap<Session, Set<string>>();
 
-/** The largest; one that is cut to a shape loses to a plain one of its size. */
+/** The largest icon. Of two with one size the plain one wins over one that is made to be cut to a shape. */
 function bestIcon(icons: ManifestIcon[]): string {
   let best = { score: -1, src: icons.at(-1)?.src ?? '' };
   for (const { src, sizes, purpose } of icons) {

@@ -26,12 +26,12 @@ export const spelling: Capability = {
   },
 };
 
-/** An empty word stands for none. */
+/** An empty `misspelledWord` means that no word is wrong. */
 export type Misspelled = { misspelledWord: string; dictionarySuggestions: string[] };
 
 export async function misspelled(shell: Shell, typed: TypedWord | null): Promise<Misspelled> {
   if (typed && typed.word.length <= LONGEST) {
-    const { spellingOf } = await import('./suggest.ts'); // 80,000 words, for those who ask
+    const { spellingOf } = await import('./suggest.ts'); // loads 80,000 words, so only when somebody asks
     const found = spellingOf(typed, (word) => ownWords.of(shell).has(word));
     if (found) return { misspelledWord: typed.word, dictionarySuggestions: found };
   }

@@ -10,10 +10,10 @@ const DATES =
   `monday tuesday wednesday thursday friday saturday sunday january february march april june july august september
   october november december english`.split(/\s+/);
 const SHORTENED = ["can't", "won't", "shan't", "o'clock", "ma'am", "y'all", 'ok', 'i'];
-/** Behind every likely word with one mistake come those with two. */
+/** Words with two mistakes get this much on top, so that every likely word with one mistake comes before them. */
 const SECOND = 100;
 
-/** Null for a word that is right, as far as we know. */
+/** Words that may have been meant. Null when the word is right, as far as we know. */
 export function spellingOf({ word, before, after }: TypedWord, isOwn: (word: string) => boolean): string[] | null {
   if (/\d|\p{L}\p{Lu}/u.test(word) || isWord(word) || isOwn(word) || !isEnglish(`${before} ${after}`)) return null;
   if (!/^\p{Lu}/u.test(word)) return suggestionsFor(word);
@@ -21,10 +21,13 @@ export function spellingOf({ word, before, after }: TypedWord, isOwn: (word: str
   return found.length > 0 ? found : null;
 }
 
-/** We know no names. Most of them look like some word, but seldom like a common one. */
+/**
+ * How unlikely a suggestion for a capitalised word may be. We know no names: most of them look like some word, but seldom like a common
+ * one.
+ */
 const unlikeliest = (name: string, isFirst: boolean): number => (!isFirst ? 25 : name.length > 6 ? SECOND + 20 : 60);
 
-/** Most words of the text are. Of a few nobody can tell. */
+/** Whether most words of the text are English. With only a few words nobody can tell, so they pass. */
 function isEnglish(text: string): boolean {
   const others = text.match(/(?<![\p{L}\p{M}'’])\p{Ll}[\p{L}\p{M}'’]+/gu) ?? [];
   return others.length < 4 || others.filter(isWord).length > others.length / 2;
@@ -68,7 +71,10 @@ function suggestionsFor(text: string, most = Number.POSITIVE_INFINITY): string[]
 
 const plain = (text: string): string => text.toLowerCase().replaceAll('’', "'");
 
-/** With how unlikely each is: letters change places and vowels are mixed up more often than others are. */
+/**
+ * All texts that differ from the word by one mistake, each with how unlikely that mistake is: letters change places and vowels are mixed up
+ * more often than others are.
+ */
 function* oneMistake(word: string): Generator<[string, number]> {
   for (let at = 0; at <= word.length; at++) {
     const [before, letter, after] = [word.slice(0, at), word[at] ?? '', word.slice(at + 1)];
@@ -83,7 +89,7 @@ function* oneMistake(word: string): Generator<[string, number]> {
 
 const isVowel = (letter: string): boolean => 'aeiouy'.includes(letter);
 
-/** No more than two letters differ, are missing or too many. */
+/** Whether no more than two letters differ, are missing or are too many. */
 function isNear(one: string, other: string): boolean {
   if (Math.abs(one.length - other.length) > 2 || one.length < 4) return false;
   let above = Array.from({ length: other.length + 1 }, (_, at) => at);

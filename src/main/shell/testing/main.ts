@@ -27,7 +27,7 @@ export function startMain() {
       await ask(window, 'ready');
       return window;
     },
-    /** What the window was told since the last look. */
+    /** Everything that the window was told since this was last called. */
     told: (window: Window) =>
       (window as FakeWindow).contents.sent
         .splice(0)
