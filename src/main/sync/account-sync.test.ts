@@ -15,7 +15,7 @@ const SECRET = 'https://bank.example/accounts?of=ada';
 
 vi.setConfig({ testTimeout: 180_000 }); // several devices and a service: a busy machine needs half a minute
 
-/** What `device` reads of the dock of `other`. */
+/** The addresses of the tabs that `device` sees when it looks at `other`. */
 const read = async (device: Device, other: Device) =>
   (await device.sync.engine!.sessionSnapshot(other.sync.engine!.deviceId)).tabs.map(
     ({ url, customUrl }) => url || customUrl,

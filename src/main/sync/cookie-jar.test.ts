@@ -30,14 +30,14 @@ const cookie = (name: string, value: string, more: Partial<Cookie> = {}): Cookie
 
 type Device = { cookies: Cookie[]; onDisk: Cookie[]; state: JarState; isLeft?: boolean };
 
-/** Three devices on one site with a cookie that keeps and one that ends with the browser. */
+/** Plays the steps with three devices on one site, which has a cookie that keeps and one that ends with the browser. */
 function play(steps: readonly Step[]): string | undefined {
   let count = 0;
   let jar: Jar | null = null;
   const took: Record<number, string> = {};
   const wire: { upload: JarUpload; from: number }[] = [];
   const made: Cookie[] = [];
-  /** Replaced by their user, or signed out of. */
+  /** Values that must not come back: their user has replaced them, or signed out. */
   const dead = new Set<string>();
   const signOuts = new Set<string>();
   const devices: Device[] = [0, 1, 2].map(() => ({ cookies: [], onDisk: [], state: joinJar([]) }));

@@ -14,30 +14,30 @@ import { blindIndex } from './envelope.ts';
 export type CookieSyncOptions = {
   msk: Uint8Array;
   cookies: Pick<Cookies, 'get' | 'exchange'>;
-  /** Each device has its own sign-in to the service. */
+  /** The domain of the service itself, whose sign-in is not shared: each device has its own. */
   serviceDomain: string;
   /** A sealed file for each domain. `save` must have it on disk when it returns. */
   files: { names(): string[]; load(name: string): SavedJars | null; save(name: string, jars: SavedJars): void };
-  /** Both reject when no answer comes. */
+  /** Both calls reject when no answer comes. */
   service: {
     readonly isReady: boolean;
     cookieGetByDomain(domainKey: string): Promise<CookieJarDoc[]>;
     /** Answers false when the service did not take the jar. */
     cookieUpsert(jar: CookieJarDoc & { uploadId: string }): Promise<boolean>;
   };
-  /** Whether a page of it is open, which would lose the ground under its feet. */
+  /** Whether a page of the domain is open, which could not go on without the cookies that it began with. */
   isOpen?(domain: string): boolean;
-  /** What a domain had before its first page of this run, where that came before this. */
+  /** The cookies that a domain had before its first page of this run, when that page came before sync began. */
   early?(domain: string): Promise<EarlyCookies | null>;
   now?(): number;
 };
 
-/** For the connection and the list of newer jars to come, after the browser has started. */
+/** How long after the browser's start the connection and the list of newer jars may take. */
 const CONNECTING_MS = 10_000;
-/** Another device that uses a site changes its cookies with each page. */
+/** The pause before newer jars are fetched ahead of a visit: another device that uses a site changes its cookies with each page. */
 const AHEAD_MS = 15_000;
 
-/** Null for this machine and its network, where the same name is another site on each device. */
+/** The registered domain of a host. Null for this machine and its network, where the same name is another site on each device. */
 export const domainOf = (host: string): string | null => getDomain(host, { allowPrivateDomains: true });
 
 export class CookieSync {
@@ -48,7 +48,7 @@ export class CookieSync {
   readonly #news = new Set<string>();
   readonly #heard = Promise.withResolvers<void>();
   readonly #connected = Promise.withResolvers<void>();
-  /** The name of what the service has stored. */
+  /** The name of what the service has stored; empty before the first connection. */
   #storage = '';
   #ahead: NodeJS.Timeout | null = null;
 
@@ -56,7 +56,7 @@ export class CookieSync {
     this.#options = options;
   }
 
-  /** The service can be written to, so what waited goes there. */
+  /** Called when the service can be written to. Changes that waited go out now. */
   ready(storage: string): void {
     const isAnother = this.#storage !== '' && storage !== this.#storage;
     this.#storage = storage;
@@ -65,7 +65,7 @@ export class CookieSync {
     for (const domain of this.#domains.values()) if (domain.owes) void domain.send();
   }
 
-  /** Which jars the service has, in which versions. */
+  /** Takes the list of the jars that the service has, with their versions. */
   hear(heads: readonly CookieJarHead[]): void {
     const before = this.#heads;
     this.#heads = new Map();
@@ -78,7 +78,7 @@ export class CookieSync {
     this.#ahead ??= setTimeout(() => void this.#catchUp(), AHEAD_MS).unref();
   }
 
-  /** Sites that were visited before have the cookies of the other devices ready at the next visit: then a page is loaded but once. */
+  /** Fetches newer jars for sites that were visited before. At the next visit their cookies are ready, and the page is loaded only once. */
   async #catchUp(): Promise<void> {
     this.#ahead = null;
     const news = new Set(this.#news);
@@ -88,8 +88,8 @@ export class CookieSync {
   }
 
   /**
-   * The user goes there. Answers whether the address would be sent other cookies by now than when it was asked for, since another
-   * device had changed them.
+   * Called when the user goes to an address. Answers whether the page should be loaded again, since another device had changed cookies that
+   * belong to the address.
    */
   async onNavigate(address: string): Promise<boolean> {
     const domain = this.#at(address);
@@ -102,19 +102,22 @@ export class CookieSync {
     return domain.hasChanged(address, since);
   }
 
-  /** The page or its user may have changed something. Resolves when that is on disk. */
+  /** Looks at the cookies for an address, since the page or its user may have changed some. Resolves when the result is on disk. */
   async look(address: string): Promise<void> {
     const domain = this.#at(address);
     await domain?.note(address);
     void domain?.send();
   }
 
-  /** The engine has ended, and some cookies with it. */
+  /** Called when the engine has ended, and some cookies with it. */
   restart(): void {
     for (const domain of this.#domains.values()) domain.restart();
   }
 
-  /** Sites that nobody visits: what this device brings into the account, and what an earlier run could not send. */
+  /**
+   * Also looks at sites that nobody visits: their cookies may be new to the account, or may be left from an earlier run that could not send
+   * them.
+   */
   async lookEverywhere(): Promise<void> {
     const { cookies, files, serviceDomain, msk } = this.#options;
     const known = new Set<string>();
@@ -149,7 +152,7 @@ export class CookieSync {
     await this.#at(address)?.rejoin(address);
   }
 
-  /** Null for the service's own pages, and for what is no web site. */
+  /** The jars for an address. Null for the service's own pages, and for anything that is no web site. */
   #at(address: string): DomainJars | null {
     const { hostname = '', protocol = '' } = URL.parse(address) ?? {};
     const domain = /^https?:$/.test(protocol) ? domainOf(hostname) : null;

@@ -34,7 +34,7 @@ test('a window that asks on ends up with exactly the open tabs, whatever changed
   device.take({ apps: [], tabs: [tab('a'), tab('f')] });
   expect(askOn()).toBe('af');
 
-  // Nobody looked for a while, and what is known of that time counts no more.
+  // After a while without any look, what the window knows of the earlier one does not count.
   const later = new DeviceTabs({ now: since + 1 });
   later.take({ apps: [], tabs: [tab('f')] });
   known.set('old', '');

@@ -11,20 +11,20 @@ type Changed = { version: number; tab: DeviceTab | null; rev: string };
 
 export class DeviceTabs {
   readonly #part: number;
-  /** By the tab's id, those changed last at the end. Closed ones have no tab. */
+  /** What changed, by the ids of tabs; the last change stands at the end. Closed tabs have no `tab`. */
   readonly #changes = new Map<string, Changed>();
   readonly #begin: number;
   #version: number;
   #apps: DeviceSnapshot['apps'] = [];
 
-  /** What a window knows of an earlier look has a lower version, and does not count. */
+  /** Versions begin with the present time. So whatever a window knows from an earlier look has a lower version and does not count. */
   constructor({ now = Date.now(), part = PART } = {}) {
     this.#begin = now;
     this.#version = now;
     this.#part = part;
   }
 
-  /** Whether anything is another than before. */
+  /** Takes the dock as it is now. Answers whether anything has changed. */
   take({ apps, tabs }: Pick<DeviceDock, 'apps' | 'tabs'>): boolean {
     const before = this.#version;
     this.#apps = apps.map(({ appId, title, icon }) => ({
@@ -37,7 +37,7 @@ export class DeviceTabs {
     for (const { tabId, appId, url, customUrl, title, favicon, order, rev } of tabs) {
       if (this.#changes.get(tabId)?.rev === rev) continue;
       const app = byId.get(appId);
-      const icon = favicon || (app?.type === 'group' ? undefined : app?.icon); // a group's is the name of a drawing
+      const icon = favicon || (app?.type === 'group' ? undefined : app?.icon); // the icon of a group is the name of a drawing
       this.#change(tabId, rev, {
         id: tabId,
         app: appId,

@@ -11,7 +11,7 @@ export const deviceId = perShell(({ userData }) => {
     const known = readFileSync(file, 'utf8').trim();
     if (known) return known;
   } catch {
-    /* there is none yet */
+    /* there is no id yet */
   }
   const made = randomBytes(16).toString('base64url').slice(0, 21);
   writeFileAtomic(file, made);

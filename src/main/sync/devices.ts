@@ -1,4 +1,4 @@
-/** What the Devices panel asks: who is there, what is open on each, and what the user does with it. */
+/** Answers the Devices panel: which devices there are, what is open on each, and what the user does with it. */
 import type { Window } from '../../platform/index.ts';
 import type { DeviceList, DeviceSnapshot } from '../../shared/bridge/sync.ts';
 import type { Identity } from '../identities/index.ts';
@@ -7,17 +7,17 @@ import { DeviceTabs } from './device-dock.ts';
 import { isPage } from './from-devices.ts';
 import type { IdentitySync } from './index.ts';
 
-/** The panel asks every 15 seconds as long as it is open. */
+/** How long a look at another device lasts without a new request. The panel asks every 15 seconds as long as it is open. */
 const LOOKING_MS = 45_000;
-/** A window that has just opened should not say that there is no connection while that is being made. */
+/** How long a new window waits for the connection before it says that there is none. */
 const CONNECTING_MS = 3000;
 const FIRST_TABS_MS = 10_000;
-/** For a newer list, where there is one to show. */
+/** How long to wait for a newer list when there is an older one to show. */
 const NEWER_MS = 1000;
 
 const NOT_HERE = { ok: false, reason: 'sync-disabled' };
 const BAD_ARGUMENTS = { ok: false, reason: 'bad-args' };
-/** At once: what waits for a line would go out after the user has given up. */
+/** Answered at once without a connection: a request that waited for one would go out after the user has given up. */
 const OFFLINE = { ok: false, reason: 'offline' };
 
 type Look = { tabs: DeviceTabs; first: Promise<void>; stop(): void; last: number };
@@ -37,7 +37,7 @@ class Devices {
     if (engine)
       ends.defer(
         engine.trackSessions((sessions) => {
-          if (engine.key) this.#known = sessions; // else without their names
+          if (engine.key) this.#known = sessions; // without a key the names of the devices cannot be read, so the older list stays
           this.#tell(null);
         }),
       );

@@ -8,10 +8,10 @@
 import { randomUUID } from 'node:crypto';
 import type { PushName } from '../../shared/sync-wire.ts';
 
-/** `rev` is another one after each change. */
+/** `rev` differs after each change. */
 export type DockDoc = { key: string; rev: string; body: unknown };
 export type DockPush = PushName & {
-  /** These are all documents: the service drops every other one of this device. */
+  /** Whether these are all documents, so that the service drops every other one of this device. */
   whole: boolean;
   put: readonly DockDoc[];
   remove: readonly string[];
@@ -21,15 +21,15 @@ export type LedgerState = {
   /** Names the storage and the key to which these notes belong. */
   place: string;
   number: number;
-  /** Of the last push that it has confirmed. Files of older versions have none. */
+  /** The number of the last push that the service has confirmed. Files of older versions have none. */
   taken?: number;
   whole: boolean;
   owed: boolean;
-  /** Null: it may have any version of it, or none. */
+  /** The version of each document that the service has. Null: it may have any version, or none. */
   revs: [key: string, rev: string | null][];
 };
 
-/** For what a file holds. Null for anything else: then all goes to the service again. */
+/** Reads the notes from a file. Null for anything that is not sound: then all documents go to the service again. */
 export function readLedger(value: unknown): LedgerState | null {
   const { place, number, taken = 0, whole, owed, revs } = (value ?? {}) as Partial<Record<keyof LedgerState, unknown>>;
   const isRev = (entry: unknown) =>
@@ -69,8 +69,8 @@ export class DockLedger {
   #flight: DockPush | null = null;
 
   /**
-   * `save` must have it on disk when it returns. `dockWasRead` is false when the dock's own file was missing or unreadable: what
-   * the windows then show is no reason to drop what the service has.
+   * `save` must have the notes on disk when it returns. `dockWasRead` is false when the dock's own file was missing or unreadable: what the
+   * windows then show is no reason to drop what the service has.
    */
   constructor(saved: LedgerState | null, dockWasRead: boolean, save: (state: LedgerState) => void) {
     this.#save = save;
@@ -83,19 +83,19 @@ export class DockLedger {
     this.#keep();
   }
 
-  /** The dock that the service has must be taken back first (`takeBack`); until then nothing is sent. */
+  /** Whether the service's copy of the dock must be taken back first (`takeBack`). Until then nothing is sent. */
   get owesDock(): boolean {
     return this.#owed;
   }
 
-  /** Call it when the dock that was taken back is on disk. */
+  /** Call this when the dock that was taken back is on disk. */
   tookBack(): void {
     this.#owed = false;
     this.#whole = true;
     this.#keep();
   }
 
-  /** Whether the service has lost what it had confirmed, as when an older copy of its disk was put back under the same name. */
+  /** Whether the service has lost pushes that it had confirmed, as when an older copy of its disk was put back under the same name. */
   hasLost(service: string, keyId: string, last: number): boolean {
     return `${service} ${keyId}` === this.#place && last < this.#taken;
   }
@@ -151,12 +151,15 @@ export class DockLedger {
     return taken;
   }
 
-  /** No answer came. The service may have it all the same. */
+  /** Call this when no answer came. The service may have taken the push all the same. */
   failed(push: DockPush): void {
     if (push === this.#flight) this.#flight = null;
   }
 
-  /** Also when the service heard more from this device than we remember, as after an old copy of its files was put back. */
+  /**
+   * Sends all documents again. Also needed when the service has heard more from this device than we remember, as after an old copy of our
+   * files was put back.
+   */
   #forget(): void {
     this.#revs.clear();
     this.#whole = true;

@@ -13,7 +13,7 @@ export function syncDock(held: Held, store: DockStore, root: string, timing?: Pa
   const { engine, keyId, ends } = held;
   const file = join(root, 'dock-sync.json');
   const ledger = new DockLedger(readJson(file, readLedger), !store.isNew, (state) => writeJsonAtomic(file, state));
-  /** Null while the two have not compared what they have since the line is there. */
+  /** The name of the service's storage. Null until this device and the service have compared what they have on this connection. */
   let storage: string | null = null;
   let isCompared = false;
 
@@ -43,7 +43,7 @@ export function syncDock(held: Held, store: DockStore, root: string, timing?: Pa
       }
       throw new Error('It has heard more from this device than we remember.');
     } catch (error) {
-      if (!held.isReady) return; // the next line begins with a look at what arrived
+      if (!held.isReady) return; // the next connection begins by comparing what has arrived
       ulog('sync', 'the dock is sent again', { reason: (error as Error).message }, 'warn');
       throw error;
     }

@@ -1,11 +1,11 @@
 /**
- * Sync begins when the first pages are there, and by then they have set cookies. So it is noted here what their sites had when they
- * were asked for: only what differs from the last run by then was changed by nobody's hand.
+ * Sync begins when the first pages are there already, and by then they have set cookies. So the cookies that their sites had when the pages
+ * were asked for are noted here: where those differ from the last run, nobody changed them by hand.
  */
 import type { Contents, Cookie, Platform, Session } from '../../platform/index.ts';
 import { domainOf } from './cookie-sync.ts';
 
-/** Who has no key by then gets it from another device, and begins anew. */
+/** How long the notes are kept. A device without a key by then gets one from another device, and begins anew. */
 const EARLY_MS = 60_000;
 
 export type EarlyCookies = { address: string; had: Cookie[] };
@@ -26,12 +26,12 @@ export class EarlyVisits implements Disposable {
     this.#ends.defer(() => clearTimeout(timer));
   }
 
-  /** What a domain had for the address that was the first one there. */
+  /** The cookies that a domain had when its first address was asked for. */
   async cookiesOf(domain: string): Promise<EarlyCookies | null> {
     return (await this.#cookies.get(domain)) ?? null;
   }
 
-  /** What a page that is there already has asked for last. */
+  /** The last visit of a page that was there before sync began. */
   visitOf(page: Contents): EarlyVisit | null {
     return this.#visits.get(page) ?? null;
   }

@@ -44,9 +44,9 @@ export class SyncEngine {
   readonly deviceId: string;
   readonly #socket: ServiceSocket;
   readonly #onKeyNotCanonical: () => void;
-  /** Ids of envelopes that were opened, or that cannot be opened for now. */
+  /** Ids of envelopes that are dealt with for now: opened, or impossible to open with this key. */
   readonly #done = new Set<string>();
-  /** Ids of envelopes whose content has been taken. */
+  /** Ids of envelopes whose content was taken over. */
   readonly #taken = new Set<string>();
   #key: SyncKey | null = null;
   #takes: ((envelope: DockEnvelope) => void | Promise<void>) | null = null;
@@ -83,7 +83,10 @@ export class SyncEngine {
     void this.#deliver();
   }
 
-  /** Rejects when it was refused, and with `ServiceUnreachable` when no answer came: then it may have happened all the same. */
+  /**
+   * Sends a request. Rejects when the service refuses, and with `ServiceUnreachable` when no answer came: then the service may have done it
+   * all the same.
+   */
   async req<Name extends keyof SyncRequests>(name: Name, input: Input<Name>): Promise<Answer<Name>> {
     try {
       return (await this.#socket.request(name, input)) as Answer<Name>;
@@ -96,12 +99,12 @@ export class SyncEngine {
     }
   }
 
-  /** Calls back with the whole list, now and after each change, also after the line broke. */
+  /** Calls back with the whole list of passkeys, now and after each change, also after a lost connection. */
   trackPasskeys(listener: (passkeys: SyncCollections['passkey'][]) => void): () => void {
     return this.#track('passkey', {}, listener);
   }
 
-  /** Which sites' cookies another device has changed. */
+  /** Calls back with the list of cookie jars, which tells for which sites another device has changed cookies. */
   trackCookieJars(listener: (jars: SyncCollections['cookieJar'][]) => void): () => void {
     return this.#track('cookieJar', {}, listener);
   }
@@ -182,7 +185,7 @@ export class SyncEngine {
     };
   }
 
-  /** Requests of web apps, which need no key. */
+  /** Passes on the requests of web apps, which need no key. */
   call(name: string, input: unknown): Promise<unknown> {
     return this.connected
       ? this.#socket.request(name, input)
@@ -197,7 +200,7 @@ export class SyncEngine {
     return this.#socket.on(type, listener);
   }
 
-  /** Not by `req`: what that logs would come here again. */
+  /** Does not go by `req`: what `req` logs would come here again. */
   debugLogIngest(entries: LogEntry[]): void {
     const batch = { entries, deviceId: this.deviceId, platform: 'desktop', userId: this.uid };
     if (this.connected) this.#socket.request('debugLogIngest', batch).catch(() => {});
@@ -253,7 +256,7 @@ export class SyncEngine {
     return this.#key && this.#takes ? this.#envelopes.find(({ envelopeId }) => !this.#done.has(envelopeId)) : undefined;
   }
 
-  /** One that does not open stays at the service: another key may come. */
+  /** An envelope that does not open stays at the service, since another key may come. */
   async #take({ envelopeId, fromSessionId, kind, enc }: DockEnvelopeDoc): Promise<void> {
     this.#done.add(envelopeId);
     const payload = this.#open(docContext.envelope(this.uid, envelopeId), enc) as EnvelopePayload | null;
@@ -264,7 +267,8 @@ export class SyncEngine {
       await this.req('dockEnvelopeClaim', { envelopeId, sessionId: this.deviceId });
     } catch (error) {
       ulog('sync', 'an envelope stays for later', { kind, reason: (error as Error).message }, 'warn');
-      // Left there, it would open its tab again at the next start, also when that was closed meanwhile.
+      // The envelope is tried again soon. Left at the service, it would open its tab at the next start, even when that tab was closed
+      // meanwhile.
       setTimeout(() => {
         this.#done.delete(envelopeId);
         void this.#deliver();

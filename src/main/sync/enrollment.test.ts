@@ -60,7 +60,7 @@ test('a person is asked about one device at a time, and no longer once another d
       ['enrollGrant', 'tablet'],
     ]);
 
-  // Somebody who has the sign-in goes on asking: in the end the person is left alone.
+  // Somebody who has the sign-in asks again and again. In the end the person is left alone.
   const strangers = ['1', '2', '3'].map((id) => request(id));
   flow.handleSnapshot(strangers);
   for (const asking of [4, 5]) {

@@ -7,7 +7,7 @@ import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { ulog } from '../base/ulog.ts';
 import type { SyncEngine } from './engine.ts';
 
-/** `storage`: what the service had stored when both had the same. Empty for a passphrase that was just set. */
+/** `storage`: the name of the service's storage when both sides had the same key. Empty for a passphrase that was just set. */
 type Copy = { storage: string; blob: EscrowBlob | null };
 
 export class Escrow {
@@ -25,7 +25,10 @@ export class Escrow {
     this.#keep({ storage: '', blob });
   }
 
-  /** Each time that the service can be written to. Of two the one that was set last counts, and none for another key. */
+  /**
+   * Compares both copies, each time that the service can be written to. Of two copies the one that was set last counts, and none that holds
+   * another key.
+   */
   async compare(storage: string, keyId: string): Promise<void> {
     try {
       const copy = readJson(this.#file, (value) => value as Copy);

@@ -15,14 +15,14 @@ export class Flusher {
   #hasMore = false;
   #isStopped = false;
 
-  /** `send` takes what there is to send when it is called, and throws when that has to be tried again. */
+  /** `send` sends whatever has changed until then, and throws when it must be tried again. */
   constructor(send: () => Promise<unknown>, timing: Partial<FlusherTiming> = {}) {
     this.#send = send;
     this.#timing = { ...TIMING, ...timing };
     this.#pause = this.#timing.againMs;
   }
 
-  /** Something changed. */
+  /** Call this when something has changed. */
   arm(): void {
     if (this.#isStopped) return;
     this.#hasMore = true;

@@ -14,15 +14,16 @@ export function takeEnvelope(shell: Shell, identity: Identity, { envelopeId, kin
   const { url, title = '' } = payload.tab ?? {};
   if (kind !== 'tab' || !url || !isPage(url)) return;
   const scope = dockScope(shell, identity.id);
-  // Among the ordinary tabs: the page in use stays where it is. The same envelope may come twice.
+  // The tab comes among the ordinary ones, and the page in use stays in front. Its id comes from the envelope, so that an envelope that
+  // arrives twice opens one tab.
   withOpenedTab(scope, url, { id: `t-${envelopeId}`, title });
-  scope.store?.flush(); // from here on nobody else has what was sent
+  scope.store?.flush(); // the service deletes the envelope now, so the tab must be on disk
 }
 
-/** Another device's files and inner pages are not here. */
+/** Whether a link from another device can open here. That device's files and inner pages are not on this one. */
 export const isPage = (url: string): boolean => /^https?:$/.test(URL.parse(url)?.protocol ?? '');
 
-/** No tab closes, and pages with something typed in them stay awake, as does the one in front. */
+/** Puts the other tabs to sleep. None of them closes. Pages with something typed in them stay awake, as does the one in front. */
 function putToSleep(shell: Shell, identity: Identity): void {
   for (const window of shell.windows.ofIdentity(identity.id))
     shell.contextOf(window)?.send('vantle:run-command', 'hibernate-others', false);

@@ -26,19 +26,19 @@ export class KeyStore {
   constructor(secrets: Secrets, home: string, userData: string) {
     this.#secrets = secrets;
     this.#home = home;
-    // Older versions knew one key for whoever was signed in. The first user who looks takes the shared one along.
+    // Older versions kept one key for whoever was signed in. The first user who looks takes the shared key along.
     this.#older = [
       { file: join(home, FILE), isShared: true },
       { file: join(userData, FILE), isShared: false },
     ];
   }
 
-  /** Without the keyring a key could only be kept for everybody to read. */
+  /** Whether there is a keyring. Without one, everybody could read a key that is kept here. */
   get available(): boolean {
     return this.#secrets.available;
   }
 
-  /** Null when there is none, and when the keyring does not open it. */
+  /** The key of this user. Null when there is none, and when the keyring does not open it. */
   load(userId: string): SyncKey | null {
     const file = this.#file(userId);
     if (!this.available || !file) return null;
@@ -54,7 +54,10 @@ export class KeyStore {
     return null;
   }
 
-  /** Another key that is there stays beside the new one: the service could only have said that it is void. The result undoes it. */
+  /**
+   * Keeps a key. Another key that is there stays beside the new one: that it is void may be only what the service says. The result undoes
+   * this.
+   */
   save(userId: string, msk: Uint8Array): () => void {
     const file = this.#file(userId);
     if (!this.available || !file) throw new Error('Without the system’s keyring the sync key cannot be kept.');
@@ -70,7 +73,7 @@ export class KeyStore {
     };
   }
 
-  /** At the person's own word alone. The older ones go too, or it would come back from there. */
+  /** Deletes the key, only ever at the person's own word. Older files go too, or the key would come back from them. */
   clear(userId: string): void {
     const file = this.#file(userId);
     if (!file) return;
@@ -81,7 +84,7 @@ export class KeyStore {
       rmSync(path, { force: true });
   }
 
-  /** Null for an id that would not stay one folder's name. */
+  /** The file of a user's key. Null for an id that could lead out of its folder. */
   #file(userId: string): string | null {
     const name = userId.trim();
     return !name || name === '.' || name === '..' || /[/\\]/.test(name) ? null : join(this.#home, 'users', name, FILE);

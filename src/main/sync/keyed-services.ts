@@ -23,14 +23,14 @@ export type KeyHeld = {
    * has stored for this account: another name than before means that it began empty.
    */
   onReady(listener: (storage: string) => void): void;
-  /** The service no longer has all that it confirmed. From now on its storage counts as another one. */
+  /** Call this when the service no longer has everything that it confirmed. From then on its storage counts as another one. */
   hasLost(): void;
   /** Whether the service's storage can be written to now. */
   readonly isReady: boolean;
   readonly ends: DisposableStack;
 };
 
-/** Throwing is logged and stops no other one. */
+/** Starts a service. One that throws is logged and does not stop the others. */
 export type KeyedService = (held: KeyHeld) => void;
 
 export const keyedServices: readonly KeyedService[] = [envelopes, cookies, passkeySync, hostWithKey];

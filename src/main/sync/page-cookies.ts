@@ -15,16 +15,19 @@ import { type EarlyVisit, EarlyVisits } from './early-visits.ts';
 import { openDoc, sealDoc } from './envelope.ts';
 import type { KeyedService } from './keyed-services.ts';
 
-/** A page sets its cookies in a row. */
+/** The pause between a page's change and the look at its cookies: a page sets several in a row. */
 const SETTLE_MS = 600;
-/** Signing out is often a press that loads nothing. */
+/** The pause after a press, since signing out is often a press that loads nothing. */
 const PRESS_MS = 2000;
-/** Two devices that use a site at the same time must not make each other load it for ever. */
+/**
+ * The least time between two reloads of a page. Without it, two devices that use a site at the same time could make each other load it for
+ * ever.
+ */
 const AGAIN_MS = 30_000;
-/** The rest of the sites comes when the start is over. */
+/** When the remaining sites are looked at: after the start is over. */
 const EVERYWHERE_MS = 10_000;
 
-/** From the opening of an account on, which is before its first page. */
+/** Notes the early visits from the moment when an account opens, which is before its first page. */
 export const earlyVisits = perIdentity(({ session, ends }, { platform }) =>
   ends.use(new EarlyVisits(session, platform.contents)),
 );
@@ -36,7 +39,7 @@ export const cookies: KeyedService = (held) => {
   void keepOnly(folder, keyId);
   const sync = new CookieSync({
     msk,
-    // Without a page the engine would open one for a moment.
+    // The engine is asked for cookies only while there is a page: without one it would open a page for a moment.
     cookies: {
       get: async (filter) => {
         if (!hasPages(session)) throw new Error('There is no page.');
@@ -102,12 +105,12 @@ const isVisited = ({ kind }: Contents): boolean => kind === 'guest' || kind === 
 const servesOnce = (url: string): boolean => [...(URL.parse(url)?.searchParams.keys() ?? [])].some(isSensitiveKey);
 
 type Followed = {
-  /** If something may have changed since the last look. */
+  /** Looks at the cookies at once, if something may have changed since the last look. */
   lookNow(): Promise<void> | undefined;
   end(): void;
 };
 
-/** `early`: what it asked for before. */
+/** `early`: the visit that the page made before sync began. */
 function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Followed {
   let visit = 0;
   let arrived = Promise.withResolvers<void>();
@@ -126,7 +129,7 @@ function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Fol
     stopWaiting();
     timer = setTimeout(lookNow, ms).unref();
   };
-  /** The page came without the cookies that it would be sent now. */
+  /** Loads the page again, when it came without cookies that it would be sent now. */
   const loadAgain = async (mine: number, url: string) => {
     await arrived.promise;
     if (mine !== visit || page.destroyed || page.touched || Date.now() - lastAgain < AGAIN_MS) return;
@@ -167,13 +170,13 @@ function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Fol
   };
 }
 
-/** What was sealed with another key opens no more. */
+/** Deletes files that were sealed with another key, since they do not open any more. */
 async function keepOnly(folder: string, keyId: string): Promise<void> {
   for (const name of await promises.readdir(folder).catch(() => []))
     if (name !== keyId) await promises.rm(join(folder, name), { recursive: true, force: true }).catch(() => {});
 }
 
-/** Files that hold sign-ins, so they open with the account's key alone. */
+/** Files that hold sign-ins, so they are sealed with the account's key. */
 function sealedFiles(folder: string, msk: Uint8Array) {
   const place = (name: string) => `quib-sync:own-cookies:${name}`;
   return {

@@ -8,7 +8,7 @@ function play(steps: readonly Step[]): string | undefined {
   const all: string[] = [];
   const devices = [0, 1, 2].map(() => ({ here: [] as string[], sent: [] as string[], deleted: [] as string[] }));
   type Device = (typeof devices)[number];
-  /** False when there was nothing to do. */
+  /** Brings a device and the service together. False when there was nothing to do. */
   const meet = (device: Device, isLost = false): boolean => {
     const plan = planPasskeys(device, device.here, there);
     device.here.push(...plan.import);

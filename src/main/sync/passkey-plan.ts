@@ -3,9 +3,12 @@
  * passkey cannot be made again, and may be the only way in.
  */
 export type PasskeyMemory = {
-  /** Ids that the service took from this device or had already. Empty again when its storage begins anew, or has lost something. */
+  /**
+   * Ids that the service took from this device or had already. The list becomes empty when the service's storage begins anew, or has lost
+   * something.
+   */
   sent: readonly string[];
-  /** Ids deleted here. Written down before the passkey goes. */
+  /** Ids of passkeys that were deleted here. They are written down before the passkey goes. */
   deleted: readonly string[];
 };
 
@@ -14,7 +17,7 @@ export function planPasskeys({ sent, deleted }: PasskeyMemory, here: readonly st
   const [gone, own, known] = [new Set(deleted), new Set(here), new Set([...sent, ...there])];
   return {
     import: there.filter((id) => !own.has(id) && !gone.has(id)),
-    // One that was sent and is missing there was deleted by another device; sending it again would never end.
+    // A passkey that was sent and is missing at the service was deleted by another device. It is not sent again, or that would never end.
     send: here.filter((id) => !known.has(id)),
     remove: there.filter((id) => gone.has(id) && !own.has(id)),
   };

@@ -39,7 +39,7 @@ export class PasskeySync {
     this.#sent = readJson(file, readSent) ?? { storage: '', ids: [] };
   }
 
-  /** The service can be written to, for the first time or again. */
+  /** Called when the service can be written to, for the first time or again. */
   ready(storage: string): void {
     this.#storage = storage;
     void this.push();
@@ -50,7 +50,7 @@ export class PasskeySync {
     return this.push();
   }
 
-  /** Brings both sides together. What fails comes with the next change or connection. */
+  /** Brings this device and the service together. What fails is tried again with the next change or connection. */
   async push(): Promise<void> {
     this.#isWanted = true;
     if (this.#isWorking) return;

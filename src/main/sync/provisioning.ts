@@ -17,7 +17,7 @@ export async function provisionKey(engine: Pick<SyncEngine, 'req'>, keys: KeySto
   let { anchor, destroyed } = await engine.req('keyAnchorGet', { keyId: held?.keyId ?? '' });
   if (destroyed) {
     held = null;
-    // Where the user did that, the next one is being made.
+    // When the user has voided the key on another device, that device is making the next one.
     if (!anchor) {
       await later(NEXT_KEY_MS);
       ({ anchor } = await engine.req('keyAnchorGet', { keyId: '' }));
@@ -26,7 +26,7 @@ export async function provisionKey(engine: Pick<SyncEngine, 'req'>, keys: KeySto
   if (anchor) return held?.keyId === anchor.keyId ? { key: held } : { key: null, anchor };
 
   const key = held ?? make();
-  // On the disk before it is claimed, or a crash in between would leave an account whose key nobody has.
+  // The key is on the disk before it is claimed: after a crash in between, the account would have a key that nobody holds.
   const undo = held ? null : keys.save(userId, key.msk);
   const claim = await engine.req('keyAnchorClaim', { keyId: key.keyId });
   if (claim.ok || claim.anchor.keyId === key.keyId) return { key };
@@ -60,7 +60,7 @@ export class ReenrollBackoff {
     return this.#gaveUp;
   }
 
-  /** "give-up" is said once. */
+  /** Says what to do when the service refuses the key. "give-up" is said only once. */
   onRejected(): 'reenroll' | 'ignore' | 'give-up' {
     if (this.#gaveUp || this.#now() < this.#nextAllowedAt) return 'ignore';
     if (this.#attempts >= this.#maxAttempts) {

@@ -90,7 +90,7 @@ const actions = {
 
 export type RecoveryAction = keyof typeof actions;
 
-/** Never leaves the user without a word about how it ended. */
+/** Does what the user chose, and always tells them how it ended. */
 export async function runRecovery(
   name: RecoveryAction,
   { sync, dialogs, parent }: Omit<Place, 'sync'> & { sync: AccountSync | null },

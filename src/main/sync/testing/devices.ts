@@ -17,7 +17,7 @@ import { type IdentitySync, type SyncState, syncOf } from '../index.ts';
 import { type RecoveryAction, runRecovery } from '../recovery.ts';
 
 type Place = { userId: string; collection: string; part: string };
-/** It lies outside of what the main process may import. */
+/** The local service, described here since it lies outside of what the main process may import. */
 type Service = {
   host: LocalHost;
   signIn(person: string): string;
@@ -27,7 +27,7 @@ type Service = {
     behave(request: string, behaviour?: { delay?: number; fault?: 'drop' | 'lost' | 'refuse' | 'late' }): void;
     setDown(isDown: boolean): void;
     forget(): void;
-    /** The last one that went to this person's address. */
+    /** The last code that was sent to this person's address. */
     code(person: string): string;
     documents: {
       empty(userId: string): void;
@@ -48,15 +48,15 @@ export type Device = {
   main: ReturnType<typeof startMain>;
   sync: IdentitySync;
   store: DockStore;
-  /** What its user says when another one wants the key. */
+  /** Whether its user says yes when another device wants the key. */
   allows: boolean;
-  /** The codes that it showed then. */
+  /** The codes that this device showed with those questions. */
   asked: string[];
-  /** What its user says to the characters when it has been given a key itself. */
+  /** Whether its user says that the characters are the same, when the device has been given a key itself. */
   trusts: boolean;
-  /** Waits for it. */
+  /** Resolves when the device's sync is in this state. */
   becomes(is: SyncState['is']): Promise<void>;
-  /** What the user is told in the end, when they enter this wherever they are asked. */
+  /** Does what a user chooses, typing `enter` wherever the device asks for text. Answers what the user is told in the end. */
   recover(action: RecoveryAction, enter: string | (() => string)): Promise<string>;
 };
 
