@@ -13,14 +13,14 @@ import type { Child, ChildOptions } from '../base/children.ts';
 import { type FromTask, readLines, type ToTask } from './wire.ts';
 
 export type TaskChild = {
-  /** Resolves when it is on its way, or lost with the task. */
+  /** Resolves when the message is on its way, or lost with the task. */
   send(message: ToTask): Promise<void>;
   onMessage(hear: (message: FromTask) => void): void;
   onExit(hear: (code: number | null, signal: string | null) => void): void;
-  /** With everything that it has started; by force if it does not go. */
+  /** Ends the task with everything that it has started; by force if it does not go. */
   kill(): void;
   readonly pid: number | null;
-  /** The newest that it has written to its error output. */
+  /** The newest part of what the task has written to its error output. */
   stderrTail(): string;
 };
 
@@ -32,13 +32,16 @@ export type TaskChildOptions = {
 };
 
 const STDERR_TAIL_CHARACTERS = 16_384;
-/** All variables of a process share what the system takes as one text. */
+/** The longest parameters of a task that travel as a variable: the system limits the length of all variables together. */
 const PARAMS_CHARACTERS = 60_000;
-/** So much of one who did not say who it is. */
+/** How many bytes a connection may send before it has proved who it is. */
 const STRANGERS_BYTES = 1_000_000;
 /** How long to wait for what the task wrote last, which comes after its end. */
 const LAST_WORDS_MS = 300;
-/** A greedy task ends with an error of its own and takes nobody along. What it starts, such as a large build, may use more than it. */
+/**
+ * The most memory of a task, so that a greedy one ends with an error of its own and takes nobody along. What the task starts, such as a
+ * large build, may use more.
+ */
 const HEAP_MEGABYTES = 2048;
 const memoryBytes = (): number => Math.max(2 * 1024 ** 3, Math.floor(totalmem() / 2));
 const PRLIMIT = '/usr/bin/prlimit';
@@ -63,7 +66,7 @@ export async function forkTaskChild(
   };
 }
 
-/** `nodePath`: the Node that the account may use. The program reaches it by its input, since it cannot read our files. */
+/** `nodePath`: the Node that the account may use. Node gets the program by its input, since the account cannot read our files. */
 export async function spawnSandboxedTaskChild(
   record: TaskRecord,
   { runnerPath, env, start, nodePath }: TaskChildOptions & { nodePath: string },

@@ -10,7 +10,7 @@ export function parsePsCpu(text: string): CpuRow[] {
   });
 }
 
-/** More than 100 where several processors are at work. */
+/** How busy the process is, with all that it has started. More than 100 when several processors are at work. */
 export function treeCpuPercent(rows: readonly CpuRow[], root: number): number {
   const cpu = new Map(rows.map((row) => [row.pid, row.cpu]));
   const seen = new Set<number>();

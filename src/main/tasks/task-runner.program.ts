@@ -33,7 +33,7 @@ const params = readParams(env.QUIB_TASK_PARAMS);
 const handlers = new Map<string, Handler>();
 const asked = new Map<string, { resolve(result: unknown): void; reject(error: Error): void }>();
 const subscribers = new Map<string, Set<Hear>>();
-/** Calls that came before the script was there. */
+/** Calls that came before the script had loaded; null from then on. */
 let held: Extract<ToTask, { t: 'call' }>[] | null = [];
 let lastId = 0;
 
@@ -94,7 +94,7 @@ async function load(): Promise<void> {
   }
 }
 
-/** Only the task's own site says what runs here, so a redirect may not lead elsewhere. */
+/** Fetches the task's script. Only the task's own site says what runs here, so a redirect may not lead elsewhere. */
 async function fetchBundle(first: URL): Promise<Buffer> {
   setLocalHosts(readLocalHosts(env.QUIB_LOCAL_HOSTS));
   let url = first;
@@ -172,7 +172,7 @@ function overChannel(): (message: FromTask) => Promise<void> {
 
 function overSocket(address: string, token: string): (message: FromTask) => Promise<void> {
   delete env.QUIB_TASK_IPC;
-  delete env.QUIB_TASK_TOKEN; // what the task starts has no business with it
+  delete env.QUIB_TASK_TOKEN; // programs that the task starts must not see the token
   const [host, port] = address.split(':');
   const socket = connect(Number(port), host);
   socket.setEncoding('utf8').on('data', readLines<ToTask>(hear));

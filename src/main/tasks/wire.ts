@@ -7,7 +7,7 @@ export type ToTask =
   | { t: 'native:evt'; event: string; data?: unknown };
 
 export type FromTask =
-  /** Over a socket it comes first, and proves who is there. */
+  /** The first message over a socket. Its token proves that the task is there, and no stranger. */
   | { t: 'hello'; token: string }
   | { t: 'ready' }
   | { t: 'reply'; id: string; ok: true; result?: unknown }
@@ -16,7 +16,7 @@ export type FromTask =
   | { t: 'snapshot'; snapshot: unknown }
   | { t: 'perf'; cpuPressure: number; heapUsedMb?: number | null; heapTotalMb?: number | null }
   | { t: 'native'; id: string; channel: string; payload?: unknown }
-  /** From now on it wants to hear of this, or no longer. */
+  /** The task begins or stops to follow this event. */
   | { t: 'native:follow'; event: string; on: boolean };
 
 /** Calls `hear` with each whole line that holds an object. Whatever else comes is skipped. */

@@ -19,7 +19,7 @@ type Session = {
   owner: string;
   window: OwnWindow<Terminal>;
   program: Program | null;
-  /** Null when the window was closed before there was a program. */
+  /** The program's exit code. Null when the window was closed before there was a program. */
   exited: Promise<number | null>;
 };
 
@@ -48,7 +48,7 @@ export const terminals: Capability = {
 export const isTerminalOpen = (shell: Shell): boolean =>
   [...sessions.of(shell).values()].some(({ program }) => program !== null);
 
-/** In a terminal everything can be started, whatever it begins with. */
+/** Throws unless the site may run "bash": everything can be started in a terminal, whatever its first program is. */
 const checkShell = ({ origin }: Caller, shell: Shell) => gateOf(shell).checkProcess(origin, 'bash');
 
 const find = (caller: Caller, id: string, shell: Shell): Session | null => {
@@ -92,7 +92,7 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
     session.program?.resize(now);
   };
   window.on('ready', (now) => {
-    session.program?.forget(); // a page that was loaded anew knows nothing of it
+    session.program?.forget(); // a page that was loaded anew will not say what it has shown
     resize(now);
     ready.resolve();
   });

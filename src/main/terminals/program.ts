@@ -24,15 +24,15 @@ export type Program = {
   readonly exited: Promise<number>;
   write(input: string | Buffer): void;
   resize(size: TerminalSize): void;
-  /** So many characters of what was heard are on the screen. */
+  /** Call this when so many more characters of the output are on the screen. */
   shown(characters: number): void;
-  /** Nothing of what was heard before will be shown any more. */
+  /** Call this when the screen has begun anew and will never show what it had heard before. */
   forget(): void;
-  /** As when a terminal is switched off. What was told to outlive that, as by "nohup", does. */
+  /** Ends the program as when a terminal is switched off. Programs that were told to outlive that, as by "nohup", go on. */
   hangUp(): Promise<void>;
 };
 
-/** More is not shown yet when the program is held. */
+/** The program is held when more characters than this are not on the screen yet. */
 const AHEAD_CHARACTERS = 400_000;
 const GRACE_MS = 1000;
 const LOOK_MS = 50;
@@ -76,7 +76,7 @@ export async function startProgram({
   const hold = () => {
     if (held) return;
     child.pause();
-    // The end of a held program would cut off its last words.
+    // Looks whether the program has ended while it is held: its last words would be cut off otherwise.
     held = setInterval(() => !isAlive(pid) && goOn(), LOOK_MS);
   };
   const goOn = () => {
@@ -100,7 +100,7 @@ export async function startProgram({
     child.kill('SIGHUP');
     await Promise.race([exited.promise, delay(GRACE_MS, null, { ref: false })]);
     if (!isAlive(pid)) return;
-    // A shell that does not listen has not told its jobs either.
+    // A shell that ignores the signal has not passed it on to its jobs, so they are ended here.
     for (const one of await runningPrograms())
       if (one.session === pid && (one.pid === pid || !ignoresHangUp(one.pid))) end(one.pid);
   };
@@ -120,7 +120,7 @@ export async function startProgram({
       try {
         child.resize(columns, rows);
       } catch {
-        /* it has ended */
+        /* the program has ended */
       }
     },
     shown(characters) {
@@ -135,7 +135,7 @@ export async function startProgram({
   };
 }
 
-/** One sentence, and the exit code that shells have for it. */
+/** Why a program cannot be started: a sentence, and the exit code that shells have for it. */
 export type Missing = { reason: string; code: number };
 export const isMissing = (started: Program | Missing): started is Missing => 'reason' in started;
 
@@ -165,7 +165,7 @@ function isAlive(pid: number): boolean {
   try {
     return process.kill(pid, 0);
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'; // another account's
+    return (error as NodeJS.ErrnoException).code === 'EPERM'; // the program runs under another account
   }
 }
 
@@ -173,7 +173,7 @@ function end(pid: number): void {
   try {
     process.kill(pid, 'SIGKILL');
   } catch {
-    /* gone already */
+    /* the program has gone already */
   }
 }
 

@@ -25,7 +25,7 @@ export const threats: Capability = {
       const guard = guards.of(context.shell);
       const verdict = typeof url === 'string' ? guard.assess(url) : null;
       const guest = verdict && context.ownedGuest(webContentsId, 'threat-warning');
-      if (guest) guard.record(context, guest, verdict!); // the window has said it already
+      if (guest) guard.record(context, guest, verdict!); // the window has reported this itself and is not told again
       return { blocked: verdict !== null, verdict };
     },
     'threat-report-dismiss'(context, { webContentsId }) {
@@ -73,21 +73,21 @@ class ThreatGuard {
     return this.#list.status();
   }
 
-  /** The rules must hold before there is a window. */
+  /** Starts with the list of the last run, since the rules must hold before there is a window. */
   start(): () => void {
     this.#list.start();
     if (!this.#rules) this.#install([]);
     return () => clearInterval(this.#refreshing ?? undefined);
   }
 
-  /** Once there is a window, which has no need to wait for it. */
+  /** Fetches newer lists from now on. Called once there is a window, which need not wait for them. */
   keepCurrent(): void {
     if (this.#refreshing) return;
     this.#refreshing = setInterval(() => void this.#list.refresh(), REFRESH_MS).unref();
     void this.#list.refresh();
   }
 
-  /** What a popup meets is shown over its tab, and it ends. */
+  /** Watches where a page goes. When a popup meets a threat, the warning is shown over its tab and the popup closes. */
   follow(context: ShellWindowContext, page: Contents, tab = page): void {
     const look = (url: string, opened = false) => {
       const verdict = this.assess(url);
@@ -101,14 +101,14 @@ class ThreatGuard {
     page.on('redirect', ({ mainFrame, url }) => {
       if (mainFrame) look(url);
     });
-    // What a site has left on this machine can answer in its place, without a request that could be refused.
+    // A page can come from what its site has left on this machine. Then there was no request that could be refused.
     page.on('committed', ({ mainFrame, sameDocument, url }) => {
       if (mainFrame && !sameDocument) look(url, true);
     });
     page.on('destroyed', () => this.reports.dismiss(page.id));
   }
 
-  /** A link may save what it leads to, which no page is opened for. */
+  /** Judges downloads too: a link may lead to a file, for which no page is opened. */
   judgeDownloads(session: Session): Unlisten {
     return session.onDownload((item) => {
       const { contents: page, url, cancelled } = item;

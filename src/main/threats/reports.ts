@@ -13,7 +13,7 @@ const MAX_BLOCKED_REPORTS = 256;
 const MAX_PREPARED_REPORTS = 64;
 const REPORT_LIFETIME_MS = 10 * 60 * 1000;
 
-/** Null for a rule whose name may carry more than a name. */
+/** What a report tells of the rule. Null when the rule's name may hold more than a name. */
 export function threatReportMetadata(
   { ruleId, category, host }: ThreatVerdict,
   { source, state }: Pick<ThreatReputationStatus, 'source' | 'state'>,
@@ -51,7 +51,7 @@ export class ThreatReportRegistry {
     if (metadata) keepNewest(this.#blocked, guestId, { guestId, ownerShellId, metadata }, MAX_BLOCKED_REPORTS);
   }
 
-  /** Of another window's page only that window may say so. */
+  /** Forgets a blocked page. A window may do that only for its own pages. */
   dismiss(guestId: number, ownerShellId?: number): void {
     const blocked = this.#blocked.get(guestId);
     if (!blocked || (ownerShellId !== undefined && ownerShellId !== blocked.ownerShellId)) return;
@@ -74,7 +74,7 @@ export class ThreatReportRegistry {
     return { token, metadata: blocked.metadata };
   }
 
-  /** From now on the token is used up, unless it is restored. */
+  /** Takes a token, which serves once unless it is restored. */
   consume(token: unknown, targetShellId: number): Prepared | null {
     this.#prune();
     const prepared = this.#prepared.get(token as string);
@@ -83,7 +83,7 @@ export class ThreatReportRegistry {
     return prepared;
   }
 
-  /** The report did not arrive and may be sent again, for no longer than before. */
+  /** Gives a token back when the report did not arrive. It ends at the same time as before. */
   restore(token: string, prepared: Prepared): void {
     if (prepared.expiresAt > this.#now() && this.#isStillBlocked(prepared)) this.#prepared.set(token, prepared);
   }

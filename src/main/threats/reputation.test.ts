@@ -24,7 +24,7 @@ const signed = (change: object = {}, by = privateKey) => {
   return Buffer.from(JSON.stringify({ version: 1, payload: text, signature }));
 };
 
-/** `kept` is the file of the last run; `answer` what the publisher sends. */
+/** A provider of the list. `kept` is the file of the last run; `answer` what the publisher sends. */
 function provider({ kept = null as Buffer | null, endpoint = 'https://list.test/', publicKey: trusted = key } = {}) {
   const state = { now: NOW, kept, answer: (): Promise<Buffer> => Promise.reject(new Error('offline')), status: 200 };
   const installed: (readonly ThreatRule[])[] = [];

@@ -89,7 +89,7 @@ export class ThreatReputationProvider {
       this.#status.lastError = null;
       return;
     }
-    // First, so that no later start can be given an older one.
+    // The list is kept before it is used, so that no later start can be given an older one.
     await storage.write(reply.body).catch(() => {
       throw new ReputationFailure('cache-write');
     });

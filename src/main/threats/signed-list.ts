@@ -74,7 +74,7 @@ function cleanRule(rule: unknown): ThreatRule | null {
   return { id, category: category as ThreatCategory, host: name, path };
 }
 
-/** A name as addresses have it, but for capitals and a last dot. */
+/** The name as it stands in addresses. Null for one that differs from that by more than capitals and a last dot. */
 export function canonicalHost(value: unknown): string | null {
   if (typeof value !== 'string' || !value || value.length > 253) return null;
   const host = plainHost(value);
@@ -87,7 +87,7 @@ function readRecord(bytes: Uint8Array, code: ReputationError): Record<string, un
     const value: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
     if (typeof value === 'object' && value !== null) return value as Record<string, unknown>;
   } catch {
-    /* the same */
+    /* a text that cannot be read is refused for the same reason */
   }
   throw new ReputationFailure(code);
 }

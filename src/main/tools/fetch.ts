@@ -11,7 +11,7 @@ const HIGHEST = 420;
 /** Long enough to read "Ready". */
 const CLOSE_MS = 1200;
 
-/** Every window and app hears of it, whoever wanted the tool. Rejects with the reason in one sentence. */
+/** Fetches a tool. Every window and app hears of the progress, whoever wanted the tool. Rejects with the reason in one sentence. */
 export async function fetchTool(
   shell: Shell,
   name: string,
@@ -34,7 +34,10 @@ export async function fetchTool(
   }
 }
 
-/** What a web app needs, with a window that comes when something has to be fetched. One that fails does not hold up the others. */
+/**
+ * Fetches the tools that a web app needs, and shows a window when there is something to fetch. A tool that fails does not hold up the
+ * others.
+ */
 export async function fetchTools(shell: Shell, programs: readonly string[]): Promise<void> {
   const names = toolsFor(programs);
   if (names.length === 0) return;
@@ -45,7 +48,7 @@ export async function fetchTools(shell: Shell, programs: readonly string[]): Pro
   progress.close({ stays: failed.length > 0 });
 }
 
-/** With a failure in it, the window stays until the user has read it. */
+/** The window that shows the progress. When a tool has failed, it stays until the user has read why. */
 function showInstallProgress({ platform }: Shell, tools: string[]) {
   let opening: Promise<OwnWindow<InstallProgress> | null> | null = null;
   return {
@@ -62,7 +65,7 @@ function showInstallProgress({ platform }: Shell, tools: string[]) {
           return window;
         })
         .catch((error: Error) => {
-          console.warn('[binaries] the progress is not shown:', error.message); // closed at once, or the engine went
+          console.warn('[binaries] the progress is not shown:', error.message); // the window was closed at once, or the engine has ended
           return null;
         });
       void opening.then((window) => window?.say('progress', progress));

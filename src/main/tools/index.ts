@@ -8,10 +8,10 @@ import { offeredTools } from './manifest.ts';
 export { fetchTools } from './fetch.ts';
 export { binariesRoot, bundledEnv, findTool, resolveBundledBinary, whenToolReady } from './installer.ts';
 
-/** The browser needs them itself sooner or later. By then it has come up. */
+/** Tools that the browser itself needs sooner or later. They are fetched once it has come up. */
 const AT_START = ['gh', 'cloudflared'];
 const START_MS = 5000;
-/** A menu does not wait longer for a list from the network. */
+/** How long a menu waits for the list of tools from the network. */
 const LIST_MS = 1000;
 
 export const tools: Capability = {

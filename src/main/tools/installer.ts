@@ -13,7 +13,7 @@ import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { quibDir } from '../base/paths.ts';
 import { resolveDescriptor } from './manifest.ts';
 
-/** These come with a tool and have no archive of their own. */
+/** Programs that come with a tool and have no archive of their own. */
 const COMPANIONS: Readonly<Record<string, string>> = { npx: 'node', npm: 'node', uvx: 'uv' };
 type Installed = { version: string; sha256: string };
 
@@ -56,7 +56,7 @@ export async function ensureTools(
   );
 }
 
-/** Why the last try to fetch each of them failed. */
+/** The reason why the last try to fetch each tool failed. */
 const failures = new Map<string, string>();
 
 /** The tools that have to be fetched before these programs can be run. */
@@ -66,13 +66,13 @@ export const toolsFor = (programs: readonly string[]): string[] => [
 
 const toolOf = (program: string): string => COMPANIONS[program] ?? program;
 
-/** What the system says of a connection is for nobody to read. */
+/** The reason as a sentence for the user. The system's own words about a connection would tell them nothing. */
 const reasonOf = (name: string, { message, name: kind, code }: NodeJS.ErrnoException): string =>
   code || kind === 'TimeoutError' ? `"${name}" could not be fetched: the connection failed.` : message;
 
 /**
- * Null as soon as the program can be run: also in an older version, or as the system has it. Otherwise waits while it is on its way,
- * and answers why it could not be had.
+ * Null as soon as the program can be run, be it an older version or the system's own. Otherwise waits while it is being fetched, and
+ * answers why that failed.
  */
 export async function whenToolReady(root: string, program: string): Promise<string | null> {
   const name = toolOf(program);
@@ -106,7 +106,10 @@ export const bundledEnv = (root: string, basePath = ''): { PATH: string } => ({
 
 export const installedVersion = (root: string, name: string): string | null => installed(root, name)?.version ?? null;
 
-/** Where a command leads that an app or a server names: to the fetched tool, to what lies beside one, or to the system's. */
+/**
+ * The program that is meant when an app or a server names a command: the fetched tool, one that lies beside a fetched tool, or the system's
+ * own.
+ */
 export function resolveBundledBinary(name: string, root = binariesRoot()): string {
   if (BUNDLED_TOOLS.some((tool) => tool.name === name)) return findTool(root, name) ?? name;
   const host = COMPANIONS[name];
@@ -174,7 +177,7 @@ async function ensure(
   });
   writeJsonAtomic(join(folder, '.installed'), { version, sha256 } satisfies Installed);
   tell({ name, phase: 'done', pct: 100 });
-  // The one before may still run.
+  // The last version stays, since it may still run. Older ones go.
   const old = readdirSync(folder).filter((entry) => !entry.startsWith('.') && ![version, has?.version].includes(entry));
   for (const entry of old) await rm(join(folder, entry), { recursive: true, force: true });
 }

@@ -58,7 +58,7 @@ export const translation: Capability = {
   },
 };
 
-/** Whoever has heard nothing by then asks again. */
+/** After this long without a result, the user is told that the page's language is still being sought. */
 const SOON_MS = 500;
 const failed = { ok: false, reason: 'failed' } as const;
 
@@ -90,7 +90,9 @@ async function translationInfo(
   }
 }
 
-/** Null as the target brings the page's own words back. Frames of the same site come along only over https. */
+/**
+ * Translates a page. With null as `target` the page's own words come back. Frames of the same site are translated too, but only over https.
+ */
 async function translatePage(
   context: ShellWindowContext,
   guest: Contents,
