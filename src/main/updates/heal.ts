@@ -10,7 +10,7 @@ import { promisify } from 'node:util';
 
 export type HealPaths = {
   launchdLabel: string;
-  /** In the command line of our helper, and of no other program's. */
+  /** A text that stands in the command line of our helper, and of no other program. */
   shipItProcessMatch: string;
   shipItCacheDir: string;
   shipItStateFile: string;
@@ -36,7 +36,7 @@ type Healing = {
   probe: HealProbe;
   io: HealIO;
   paths: HealPaths;
-  /** The last update did not come up, or late. */
+  /** Whether the last update did not come up, or came up late. */
   reconcileFailed: boolean;
   log(line: string): void;
   onHealed(result: HealResult): void;
@@ -44,7 +44,7 @@ type Healing = {
 
 const COMMAND_MS = 4000;
 
-/** Never fails. */
+/** Clears what a stuck helper has left. Never fails. */
 export async function healWedgedUpdater({
   probe,
   io,

@@ -14,7 +14,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(home, { recursive: true, force: true }));
 
-/** A version whose program notes how it was started and then does as told. */
+/** Adds a version whose program notes how it was started, and then does as told. */
 function add(version: string, does: string): void {
   const folder = join(home, 'versions', version);
   mkdirSync(join(folder, 'node_modules/node/bin'), { recursive: true });

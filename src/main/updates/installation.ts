@@ -63,18 +63,21 @@ export class Installation {
     }
   }
 
-  /** From the next start on. The version before stays until this one has proved itself. */
+  /** Makes the version start from now on. The last one stays until this one has proved itself. */
   use(version: string): void {
     if (!this.has(version)) throw new Error(`Version ${version} is not installed.`);
     const current = this.named('current');
     if (current && current !== version) this.#link('previous', current);
     this.#link('current', version);
     rmSync(join(this.home, 'failed'), { force: true });
-    // Part of the version, so that it can change with it.
+    // The link leads into the current version, so that the launcher can change with it.
     if (!this.#exists('quib-vantle')) symlinkSync('current/quib-vantle', join(this.home, 'quib-vantle'));
   }
 
-  /** `running` has started well. Older versions go, unless another browser runs from them, and so does what was left half done. */
+  /**
+   * Call this when `running` has started well. Removes older versions, unless another browser runs from them, and whatever was left half
+   * done.
+   */
   async settle(running: string): Promise<void> {
     rmSync(join(this.home, 'previous'), { force: true });
     const failed = this.named('failed');
@@ -101,7 +104,7 @@ export class Installation {
   }
 }
 
-/** Linux alone says so; elsewhere a program's files cannot be deleted while it runs. */
+/** Whether a program runs from the folder. Only Linux tells; on other systems a program's files cannot be deleted while it runs. */
 function isUsed(folder: string): boolean {
   if (process.platform !== 'linux') return false;
   return readdirSync('/proc').some((pid) => {

@@ -12,7 +12,7 @@ export type UpdateSentinel = {
   /** When the update was installed; 0 when that is not known. */
   at: number;
   trigger: UpdateTrigger;
-  /** The log of the run before, and how long it was then. */
+  /** The log of the last run, and how long it was when the note was written. */
   logFile?: string;
   logBytes?: number;
 };
@@ -33,7 +33,7 @@ export function writeUpdateSentinel(
   writeFileAtomic(join(userData, FILE), JSON.stringify(note));
 }
 
-/** Each note is read once, whatever it holds. */
+/** Reads the note and removes it, whatever it holds, so that each is read once. */
 export function takeSentinel(userData: string): UpdateSentinel | null {
   const file = join(userData, FILE);
   try {

@@ -28,7 +28,7 @@ const trusted = publicKey.export({ type: 'spki', format: 'pem' }) as string;
 let home: string;
 let archive: Buffer;
 let list: unknown[];
-/** Cuts the connection after so many bytes, once. */
+/** After so many bytes the connection is cut, once. */
 let cutAfter = 0;
 const asked: (string | undefined)[] = [];
 

@@ -6,7 +6,7 @@ import { openSigned } from '../base/signed.ts';
 import type { Installation } from './installation.ts';
 import { compareVersions } from './version.ts';
 
-/** One archive, as its publisher signs it. Its address is below the feed, or one of its own. */
+/** One archive, as its publisher signs it. It lies below the feed's address, or at one of its own. */
 export type Release = Archive & { kind: 'release'; version: string; platform: string; arch: string };
 
 const MAX_FEED_BYTES = 1024 * 1024;
@@ -24,7 +24,7 @@ export class ReleaseFeed {
     this.#running = running;
   }
 
-  /** The newest one for this machine, or null when it is running already. */
+  /** The newest version for this machine, or null when it is running already. */
   async newest(): Promise<Release | null> {
     const reply = await http(this.address, { maxBytes: MAX_FEED_BYTES });
     if (!reply.ok) throw new Error(`The list of updates could not be read (${reply.status}).`);
@@ -40,7 +40,7 @@ export class ReleaseFeed {
       );
   }
 
-  /** Afterwards the version can be used. What a lost connection leaves is kept for the next time. */
+  /** Fetches and unpacks a version, which can be used afterwards. What a lost connection leaves is kept for the next time. */
   async fetch(release: Release, progress: Progress): Promise<void> {
     const { version, sha256 } = release;
     const installation = this.#installation;

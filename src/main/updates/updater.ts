@@ -13,27 +13,30 @@ export type UpdateClient = {
   /** The address at which newer versions are looked for. */
   readonly address: string;
   newest(): Promise<Release | null>;
-  /** Afterwards the version can be used. */
+  /** Fetches a version, which can be used afterwards. */
   fetch(release: Release, progress: Progress): Promise<void>;
 };
 
 export type UpdaterDeps = {
-  /** The running one. */
+  /** The version that runs now. */
   version: string;
-  /** Null where the program was not installed, or nobody's updates can be told from a stranger's. */
+  /** Null when the program was not installed, or when there is no key to tell real updates from a stranger's. */
   client: UpdateClient | null;
   installed: boolean;
-  /** One that was installed and did not start; it is not installed again by itself. */
+  /** A version that was installed and did not start. It is not installed again by itself. */
   failedVersion: string | null;
   tell(status: UpdateStatus): void;
   hasWindows(): boolean;
-  /** Private windows, and pages that hold typed text, play or load something, are not ended behind the user's back. */
+  /**
+   * Whether a restart would disturb: private windows, and pages that hold typed text, play or load something, are not ended behind the
+   * user's back.
+   */
   isBusy(): Promise<boolean>;
-  /** The user's word about typed text, and about what does not come back. */
+  /** Asks the user about typed text, and about whatever would not come back after a restart. */
   mayRestart(): Promise<boolean>;
   notify(title: string, body: string): void;
   messageBox: Dialogs['messageBox'];
-  /** Quits and starts again; `atQuit` does the rest. */
+  /** Quits and starts again. `atQuit` installs the version on the way. */
   restart(options: { windows: boolean }): void;
   install(version: string, trigger: UpdateTrigger): void;
 };
@@ -42,7 +45,7 @@ const FIRST_CHECK_MS = 5000;
 const UPDATE_INTERVAL_MS = 10 * 60 * 1000;
 const UPDATE_CHECK_THROTTLE_MS = 30_000;
 const UPDATE_IDLE_MS = 30 * 60 * 1000;
-/** After a failure that the same download would meet again. */
+/** The pause after a failure that the same download would meet again. */
 const PAUSE_MS = 6 * 60 * 60 * 1000;
 const PROGRESS_MS = 250;
 /** The notice stands so long before the restart, so that the user reads what happens. */
@@ -61,7 +64,7 @@ export class Updater {
   #leftAt = Date.now();
   #asking: Promise<void> | null = null;
   #idleTimer: NodeJS.Timeout | undefined;
-  /** Waits for a good moment, at the latest the end of this run. */
+  /** The version that is fetched and waits to be installed: at a good moment, or at the latest when this run ends. */
   #ready: string | null = null;
   #trigger: UpdateTrigger = 'idle-auto';
   #leaving = false;
@@ -89,7 +92,7 @@ export class Updater {
     };
   }
 
-  /** Whether the user is in any of its windows. */
+  /** Tells whether the user is in any of the browser's windows. */
   focusChanged(focused: boolean): void {
     if (this.#focused && !focused) this.#leftAt = Date.now();
     this.#focused = focused;
@@ -99,7 +102,7 @@ export class Updater {
     else this.#idleTimer = setTimeout(() => void this.#maybeAutoInstall(), UPDATE_IDLE_MS).unref();
   }
 
-  /** The user asked; every outcome is shown, once at a time. */
+  /** Looks for a newer version because the user asked. Every outcome is shown, and only one such check runs at a time. */
   manualCheck(): Promise<void> {
     this.#asking ??= this.#checkWithBoxes().finally(() => {
       this.#asking = null;
@@ -107,7 +110,7 @@ export class Updater {
     return this.#asking;
   }
 
-  /** For the user, who has agreed. Fetches first what is not there yet. */
+  /** Installs the newest version at the user's word. Fetches first what is missing. */
   async installNow(): Promise<void> {
     const { client, notify, restart, mayRestart } = this.#deps;
     if (!client) return;
@@ -135,7 +138,7 @@ export class Updater {
     setTimeout(() => restart({ windows: true }), USER_HANDOVER_MS);
   }
 
-  /** The last update did not come up. */
+  /** Tells that the last update did not start. */
   tellFailed(version: string): void {
     const message = `It did not start, so you are back on v${this.#deps.version}.`;
     this.#setStatus({ status: 'error', version, message });
@@ -187,7 +190,7 @@ export class Updater {
     await this.installNow();
   }
 
-  /** Looks for a newer version in the background, and not too often. */
+  /** Looks for a newer version in the background, unless that was done lately. */
   #look(): void {
     const now = Date.now();
     if (this.#isUnderWay() || now < this.#pausedUntil || now - this.#lastCheckAt < UPDATE_CHECK_THROTTLE_MS) return;
@@ -197,7 +200,7 @@ export class Updater {
     });
   }
 
-  /** What it finds is fetched at once. Whoever asks during a check gets its result. */
+  /** Checks, and fetches a newer version at once. Whoever asks during a check gets its result. */
   #check(): Promise<void> {
     this.#checking ??= this.#ask().finally(() => {
       this.#checking = null;
@@ -236,7 +239,7 @@ export class Updater {
     try {
       await this.#deps.client!.fetch(release, (received, total) => {
         const now = Date.now();
-        if (start.received < 0) start.received = received; // what the last try has left
+        if (start.received < 0) start.received = received; // an earlier try may have left a part
         if (now - toldAt < PROGRESS_MS && received < total) return;
         toldAt = now;
         const bytesPerSecond = Math.round(((received - start.received) * 1000) / Math.max(now - start.at, 1));

@@ -18,7 +18,7 @@ const MOST_PER_SITE = 500;
 export class Alarms {
   readonly #parts: AlarmParts;
   readonly #now: () => number;
-  /** By site and id, so that no app reaches those of another. */
+  /** The alarms by site and id, so that no app reaches those of another. */
   readonly #alarms: Map<string, Alarm>;
   #timer: NodeJS.Timeout | undefined;
 
@@ -39,7 +39,7 @@ export class Alarms {
     this.#look();
   }
 
-  /** Takes back one alarm, or without an id all of the site. */
+  /** Takes back one alarm. Without an id, all alarms of the site. */
   cancel(origin: string, id: string): void {
     for (const key of id ? [keyOf(origin, id)] : this.#of(origin)) this.#alarms.delete(key);
     this.#save();
@@ -54,7 +54,7 @@ export class Alarms {
     clearTimeout(this.#timer);
     const due = [...this.#alarms].filter(([, { fireAtMs }]) => fireAtMs <= this.#now());
     for (const [key] of due) this.#alarms.delete(key);
-    if (due.length > 0) this.#save(); // first, or one that fails would come again at each start
+    if (due.length > 0) this.#save(); // the file comes first, or an alarm that fails would come again at each start
     for (const [, alarm] of due) this.#parts.fire(alarm);
     const next = Math.min(...[...this.#alarms.values()].map(({ fireAtMs }) => fireAtMs));
     if (next === Number.POSITIVE_INFINITY) return;

@@ -33,7 +33,7 @@ const speech = perShell(
 );
 const endSpeech = perShell<() => void>(() => () => {});
 
-/** Takes the current one away. */
+/** Takes the present notice of what is going on away. */
 const live = perShell<Promise<() => void> | null>(() => null);
 
 export const alertCalls: AppCalls = {
@@ -48,7 +48,7 @@ export const alertCalls: AppCalls = {
     endSpeech.set(
       shell,
       siteLife.of(shell).endWith(caller, () => speech.of(shell).stop()),
-    ); // nobody is left who could
+    ); // with the app's last page gone, nobody could stop the voice
   },
   'tts.pause': (_caller, _, shell) => speech.of(shell).pause(),
   'tts.resume': () => {},

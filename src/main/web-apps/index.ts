@@ -36,7 +36,7 @@ const calls: AppCalls = {
   async 'capture.screenshot'({ page, origin }) {
     refuseStrangers(page, origin);
     const picture = await page.capture();
-    refuseStrangers(page, origin); // one may have come meanwhile
+    refuseStrangers(page, origin); // a page of another site may have come meanwhile
     return Buffer.from(await picture.toPng()).toString('base64');
   },
   async 'system.openExternal'(caller, { url }, { platform: { system } }) {
@@ -139,7 +139,7 @@ export const webApps: Capability = {
   topics: noticeTopics,
 };
 
-/** What other sites show within an app is not the app's to see. */
+/** Throws when the page shows frames of other sites: what they show is not the app's to see. */
 function refuseStrangers(page: Contents, origin: string): void {
   const isStranger = (url: string) => /^https?:/.test(url) && URL.parse(url)?.origin !== origin;
   if (page.documentUrls().some(isStranger))

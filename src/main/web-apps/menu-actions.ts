@@ -10,7 +10,7 @@ import { closeWindow, openNewWindow, openPrivateWindow } from '../windows/index.
 
 type Action = (context: ShellWindowContext, caller: PageCaller) => unknown;
 
-/** Of the frame, as its own menus and keys have them. */
+/** Runs a command of the frame, as its own menus and keys do. */
 const command =
   (name: string): Action =>
   ({ send }) =>
@@ -19,7 +19,7 @@ const inFrame =
   (action: string): Action =>
   ({ send }) =>
     send('menu-action', action);
-/** The browser has no projects: the app does it, in whichever of its pages listens. */
+/** Passes the action on to the app, in whichever of its pages listens: the browser itself has no projects. */
 const inApp =
   (action: string): Action =>
   (_context, { tell }) =>
@@ -28,7 +28,10 @@ const edit =
   (what: Parameters<Contents['edit']>[0]): Action =>
   (_context, { page }) =>
     page.edit(what);
-/** An app that was taken over would else cover the screen by a single press. Tasks and devices have none. */
+/**
+ * Uses up the press that allows an app to open a window. Without this an app that was taken over could cover the screen after a single
+ * press. Tasks and devices have no presses.
+ */
 export function takePress(caller: Caller): void {
   if (caller.kind === 'page' && !caller.page.takePress()) throw new Error('One press opens one window');
 }
@@ -75,7 +78,7 @@ export const MENU_ACTIONS: Readonly<Record<string, Action>> = {
   cut: edit('cut'),
   copy: edit('copy'),
   async paste(context, { page, origin }) {
-    // What is pasted the app reads: it needs the same word as for the clipboard.
+    // The app reads whatever is pasted, so it needs the same permission as for the clipboard.
     if (await askPermission(context, page, 'clipboard-read', origin)) await page.edit('paste');
   },
   selectAll: edit('selectAll'),

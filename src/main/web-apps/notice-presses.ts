@@ -13,7 +13,7 @@ const LOADING_MS = 60_000;
 const waiting = perShell(() => new Map<string, NoticePress>());
 const siteOf = ({ identity, origin }: Caller): string => `${identity.id} ${origin}`;
 
-/** To the page that showed the notice, else to another one of the app, else to a new one. */
+/** Tells the page that showed the notice; when it has gone another page of the app, and else a new one. */
 export function pressed(shell: Shell, caller: Caller, press: NoticePress): void {
   const { identity, origin } = caller;
   if (isThere(caller)) {
@@ -46,6 +46,6 @@ function comeToFront(shell: Shell, caller: Caller): void {
   if (caller.kind === 'page' && !caller.page.destroyed) caller.page.show();
 }
 
-/** The page that asked may have been closed, or show another site by now. */
+/** Whether the page that showed the notice is still there. It may have been closed, or show another site by now. */
 const isThere = (caller: Caller): boolean =>
   caller.kind !== 'page' || (!caller.page.destroyed && URL.parse(caller.page.url)?.origin === caller.origin);

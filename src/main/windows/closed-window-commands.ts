@@ -11,7 +11,9 @@ import { NEW_WINDOW_SIZE, openInNewWindow, openNewWindow, openPrivateWindow } fr
 export const closedWindows = (shell: Shell, localId?: string): RecentlyClosedWindowStore =>
   new RecentlyClosedWindowStore(join(shell.dataRoot(localId), 'recently-closed-windows.json'));
 
-/** For the list of its identity, whose last window comes back by itself. A private window leaves nothing. */
+/**
+ * Notes a closed window in the list of its identity. The last window of an identity comes back by itself, and a private one leaves nothing.
+ */
 export function rememberClosedWindow({
   shell,
   localId,

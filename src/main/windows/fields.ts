@@ -33,7 +33,7 @@ async function edit(
   }
 }
 
-/** The menu was opened on a word without selecting it. */
+/** Selects the word around the caret, for a menu that was opened on a word without selecting it. */
 const SELECT_WORD = `(() => {
   const field = document.activeElement;
   if (!field || typeof field.selectionStart !== 'number' || field.selectionStart !== field.selectionEnd) return;

@@ -1,8 +1,11 @@
-/** A window whose own page hangs takes neither clicks nor keys. The way out stands in a window of its own. */
+/**
+ * A window whose own page hangs takes neither clicks nor keys. So the question whether to wait or to load it again stands in a window of
+ * its own.
+ */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ShellWindowContext } from '../shell/index.ts';
 
-/** Whoever wants to wait is asked again after so long. */
+/** After this long the question comes again, when the user wanted to wait. */
 const PATIENCE_MS = 30_000;
 
 export function offerWayOut({ shell, win }: ShellWindowContext): void {

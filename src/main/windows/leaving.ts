@@ -11,13 +11,13 @@ import { perShell, type Shell, tell } from '../shell/index.ts';
 const HEARING_MS = 5000;
 const SAVING_MS = 2000;
 
-/** What pages that are asked before their window closes have to say, by the number of the question. */
+/** The questions to pages before their window closes, by number. Each holds the function that takes the answer. */
 const questions = perShell(() => ({ last: 0, open: new Map<number, (word: LeaveWord) => void>() }));
 
 export const answerLeave = (shell: Shell, id: number, word: LeaveWord): void =>
   questions.of(shell).open.get(id)?.(word);
 
-/** As the user wishes: by its button, a key or the menu. */
+/** Closes a window as the user wishes it, by the window's button, a key or the menu. */
 export async function closeWindow(shell: Shell, window: Window): Promise<void> {
   if (hasWork(shell, window) && !(await ask(shell, window))) return;
   await savePages(shell, window);
@@ -26,7 +26,7 @@ export async function closeWindow(shell: Shell, window: Window): Promise<void> {
 
 export const mayQuit = (shell: Shell): Promise<boolean> => mayClose(shell, shell.windows.all());
 
-/** One after another; the first page that is to stay ends it. */
+/** Asks the windows one after another. The first page that is to stay ends the round. */
 export async function mayClose(shell: Shell, windows: Window[]): Promise<boolean> {
   for (const window of windows) {
     if (!window.destroyed && hasWork(shell, window) && !(await ask(shell, window))) return false;
@@ -34,10 +34,12 @@ export async function mayClose(shell: Shell, windows: Window[]): Promise<boolean
   return true;
 }
 
-/** What else has to be kept of a window's pages before they go. */
+/** Functions that save something of a window's pages before the pages go. */
 export const lastLooks = perShell(() => new Set<(window: Window) => Promise<unknown>>());
 
-/** And what the chrome page stores a moment late: addresses and titles, how the window looks, the newest visits. */
+/**
+ * Saves what the pages hold, and what the chrome page stores a moment late: addresses and titles, how the window looks, the newest visits.
+ */
 export async function savePages(shell: Shell, window: Window): Promise<void> {
   const { contents } = window;
   if (!contents.url || contents.loading) return; // the page has no document yet
@@ -45,7 +47,10 @@ export async function savePages(shell: Shell, window: Window): Promise<void> {
   await Promise.race([Promise.allSettled([contents.run('quibSaveNow()'), ...looks]), delay(SAVING_MS)]);
 }
 
-/** Whether something stands in it that the user typed, for who would take the page away unasked. One that hangs is left alone. */
+/**
+ * Whether the page holds something that the user typed, for whoever would take the page away unasked. One that hangs counts as holding
+ * something.
+ */
 export const holdsWork = (page: Contents): Promise<boolean> =>
   Promise.race([
     page.run('quibHoldsWork()', { world: OWN_WORLD }).then(

@@ -4,7 +4,7 @@ import type { ShellWindowContext } from '../shell/index.ts';
 
 export const NEW_WINDOW_SIZE = { width: 1280, height: 820 };
 
-/** Beside a private window it is a normal one of the same account. */
+/** Opens another window of the same identity. Beside a private window that is a normal one of the same account. */
 export function openNewWindow({ shell, isPrivate, identity: { accountId, mark } }: ShellWindowContext): void {
   const isProfile = accountId !== DEFAULT_LOCAL_ID && shell.accounts.byLocalId(accountId) !== null;
   shell.openUnifiedShell({ forceNew: true, ...(isPrivate ? isProfile && { profileId: accountId } : mark) });
