@@ -33,7 +33,7 @@ export type PageAccess = {
   pages: 'all' | ((sender: Sender) => boolean);
   /** Only while a click or a key press of the user is fresh. */
   pressed?: true;
-  /** Only where the documents around it let it use that. */
+  /** Only where the documents around the page let it use this feature. */
   feature?: GuardedFeature;
 };
 

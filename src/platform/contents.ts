@@ -39,7 +39,7 @@ export type ResponseHead = {
   status: number;
   statusText: string;
   mimeType: string;
-  /** Of a PDF file, when its server names it: any text at all. */
+  /** The name of a PDF file, when its server gives one: any text at all. */
   fileName?: string;
 };
 export type ConsoleLine = {
@@ -86,7 +86,7 @@ export type OpenRequest = {
   disposition: 'foreground-tab' | 'background-tab' | 'new-window' | 'popup';
   width: number;
   height: number;
-  /** After a press that only the engine has seen: our script comes a moment late to a frame that may run none of its own. */
+  /** The report follows a press that only the engine has seen: our script comes a moment late to a frame that may run none of its own. */
   pressed?: boolean;
 };
 export type OpenVerdict = 'deny' | 'popup';
@@ -114,14 +114,14 @@ export type ContentsEvents = {
   /** A press of the user led to an address that no page can show, such as a mail. The page stays. */
   outside: [string];
   focus: [];
-  /** A search has been through the page and its frames: whether there is anything. True also when a new document comes. */
+  /** A search has been through the page and its frames: whether there is a match. Also true when a new document comes. */
   found: [boolean];
   audible: [boolean];
-  /** A player in it has started, or those of a frame have stopped. */
+  /** A player in the page has started, or those of a frame have stopped. */
   playing: [boolean];
-  /** So many more of its requests were refused or replaced by a filter of its session. */
+  /** So many more of the page's requests were refused or replaced by a filter of its session. */
   filtered: [number];
-  /** Its tab was picked, or another one. */
+  /** The page's tab was picked, or another one. */
   shown: [boolean];
   fullscreen: [boolean];
   /** The print dialog has opened or closed. Until it closes the page does not answer. */
@@ -147,7 +147,7 @@ export interface Contents extends Source<ContentsEvents> {
   readonly opener: Contents | null;
 
   readonly url: string;
-  /** The address that was asked for last from outside of the page, by the user or by us. Where the page itself leads never stands here. */
+  /** The address that the user or we have asked for last. An address to which the page itself leads never stands here. */
   readonly wanted: string;
   readonly title: string;
   readonly loading: boolean;
@@ -162,8 +162,8 @@ export interface Contents extends Source<ContentsEvents> {
   readonly canGoForward: boolean;
 
   /**
-   * For questions that a page must not be able to ask without end: true for a page in sight, once for each press of the user. That
-   * there was one at all is for the channel to say.
+   * For questions that a page must not be able to ask without end: true for a page in sight, once for each press of the user. The channel
+   * has to see that there was a press at all.
    */
   takePress(): boolean;
 

@@ -54,7 +54,7 @@ export interface Secrets {
   readonly backend: string;
   encrypt(text: string): Uint8Array;
   decrypt(sealed: Uint8Array): string;
-  /** Has the keyring ask for its password, which whoever else sits here does not know. Null where it cannot be made to. */
+  /** Has the keyring ask for its password, which nobody but the user knows. Null where the keyring cannot be made to ask. */
   askOwner?(): Promise<boolean | null>;
 }
 
@@ -72,7 +72,7 @@ export type NoteOptions = {
   body: string;
   silent?: boolean;
   actions?: { id: string; label: string }[];
-  /** Takes the place of this one, which nobody is called to look at again. */
+  /** The notice takes the place of this older one, and nobody is called to look again. */
   replaces?: Note;
 };
 export type Note = Source<{ clicked: []; action: [string]; closed: [] }> & { close(): void };
@@ -124,7 +124,10 @@ export interface PowerSaver {
 export type ProcessMetric = { pid: number; type: string; cpu: number; memoryKb: number };
 
 export interface System {
-  /** Opens a tab of ours. Outside addresses go there while this browser is the default one, which would else be started again. */
+  /**
+   * Opens a tab of ours. While this browser is the default one, addresses for outside go there: otherwise the browser would be started
+   * again.
+   */
   openHere: ((url: string) => void) | null;
   /** http and https only, in the user's default browser. */
   openExternal(url: string): Promise<void>;
@@ -137,7 +140,7 @@ export interface System {
   /** Opens a file with its default application; resolves with "" or the reason why it failed. */
   openPath(path: string): Promise<string>;
   revealInFolder(path: string): Promise<void>;
-  /** `place`: another way to the same thing, which is taken instead of its name. */
+  /** Moves a file to the trash. `place` is another path to the same file, which is used instead of its name. */
   moveToTrash(path: string, place?: string): Promise<void>;
   isDefaultBrowser(scheme: 'http' | 'https'): Promise<boolean>;
   makeDefaultBrowser(scheme: 'http' | 'https'): Promise<boolean>;

@@ -92,24 +92,30 @@ export type DownloadItem = Source<{
 }> & {
   readonly url: string;
   readonly suggestedName: string;
-  /** By its name at first. From the first "updated" on by what is in it as well, so look again: nothing has reached its place yet. */
+  /**
+   * The type by the file's name at first, and by its content as well from the first "updated" on. So look again then: nothing has reached
+   * its place yet.
+   */
   readonly mimeType: string;
   readonly contents: Contents | null;
   readonly received: number;
   readonly total: number;
   readonly startedAt: number;
-  /** Where it is to lie when it is complete, and then where it lies: the next free name. Without one it is refused. */
+  /** Where the file is to lie when it is complete, and then where it lies: the next free name. A download without a place is refused. */
   savePath: string;
-  /** The place of the file when the folder for downloads takes nothing. */
+  /** The place of the file when its first folder takes nothing. */
   otherPath: string;
-  /** Places that are not free either, though nothing lies there. */
+  /** Names that are taken, though nothing lies there yet. */
   isTaken?: ((path: string) => boolean) | undefined;
   readonly cancelled: boolean;
   /** Why the download was interrupted; known once it is done. */
   readonly problem: DownloadProblem | null;
   /** In a "begins" listener: nothing is ever written at the save path. */
   cancel(): void;
-  /** In a "begins" listener: the bytes come already, and all listeners are asked anew once the file is wanted. For what cannot be fetched a second time. */
+  /**
+   * In a "begins" listener: waits for the user's word while the bytes come already, and asks all listeners anew once the file is wanted.
+   * For what cannot be fetched a second time.
+   */
   hold(wanted: Promise<boolean>): void;
 };
 

@@ -70,10 +70,12 @@ export type ShellWindowOptions = {
   identity: WindowIdentity;
   /** Position and size; without a position the system chooses one. */
   bounds: { width: number; height: number; x?: number; y?: number };
-  /** Shown before the chrome page is. Asked when that starts, since the theme may be known only by then. */
+  /**
+   * The colour of the window before the chrome page is shown. Asked for when that page starts, since the theme may be known only by then.
+   */
   background: () => string;
   maxLive: string;
-  /** Asked when the chrome page starts. */
+  /** What the window will show first. Asked for when the chrome page starts. */
   first?: () => FirstPage | undefined;
 };
 
@@ -89,11 +91,11 @@ export type SmallWindowOptions = {
   script?: string;
   parent?: Window | null;
   /**
-   * What happens to the parent meanwhile. It waits for the answer ("holds"), or goes on: then the question comes once nobody types,
-   * and lies beside what the user does. One that is "quiet" was not asked for, so it leaves the keyboard where it is.
+   * What happens to the parent meanwhile. It waits for the answer ("holds"), or goes on: then the question comes once nobody types, and
+   * lies beside what the user does. A "quiet" question was not asked for, so it leaves the keyboard where it is.
    */
   manner?: 'holds' | 'beside' | 'quiet';
-  /** Aborted before it has opened, it never does. */
+  /** A window whose signal is aborted before it has opened never opens. */
   signal?: AbortSignal | undefined;
   resizable?: boolean;
 };

@@ -23,19 +23,19 @@ const TYPES: Record<string, string> = {
 export type AppServer = {
   port: number;
   warmUp(path: string): void;
-  /** Answers the path where the app finds it, until it is taken back. */
+  /** Serves the content to the app until it is taken back. Answers the path where the app finds it. */
   lend(content: Uint8Array): { path: string; takeBack(): void };
   close(): void;
 };
 
 /**
- * The engine maps the address for all that it shows, so a visited page could ask here and know the browser by the answer. What
- * the engine fetches for the app itself belongs to no site and is no navigation; pages cannot say so (seen in 156).
+ * Every page in the engine can reach this address, so a visited page could ask here and know the browser by the answer. What the engine
+ * fetches for the app itself belongs to no site and is no navigation; pages cannot say so (seen in 156).
  */
 const isFromPage = ({ 'sec-fetch-site': site, 'sec-fetch-mode': mode }: IncomingHttpHeaders): boolean =>
   site !== undefined && (site !== 'none' || mode !== 'no-cors');
 
-/** Another port when the wanted one is taken. */
+/** Takes another port when the wanted one is in use. */
 export async function startAppServer(folder: string, wanted = 0): Promise<AppServer> {
   const lent = new Map<string, Uint8Array>();
   let lastLent = 0;

@@ -38,17 +38,17 @@ export class Brands {
     this.#metadata = known && known.product === product ? known.metadata : null;
   }
 
-  /** What a page is prepared with; null until one has told. */
+  /** The command that prepares a page; null until a first page has told its words. */
   get command(): { method: string; params: Fields } | null {
     const params = { userAgent: this.#userAgent, userAgentMetadata: this.#metadata };
     return this.#metadata && { method: 'Emulation.setUserAgentOverride', params };
   }
 
-  /** Pages of plain http are told nothing of this. */
+  /** Waits for a page with TLS: pages of plain http are told no such words. */
   learnFrom(page: Page): void {
     if (this.#metadata) return;
     const off = page.on('dom-ready', async () => {
-      if (!this.#metadata && page.url.startsWith('https:')) await this.#read(page).catch(() => {}); // the next one tells
+      if (!this.#metadata && page.url.startsWith('https:')) await this.#read(page).catch(() => {}); // the next page tells
       if (this.#metadata) off();
     });
   }
@@ -56,7 +56,7 @@ export class Brands {
   async #read(page: Page): Promise<void> {
     const script = `navigator.userAgentData.getHighEntropyValues(${JSON.stringify(DETAILS)})`;
     const told = (await page.run(script, { world: OWN_WORLD })) as Fields;
-    if (DETAILS.some((name) => told[name] === undefined)) return; // the site allows itself less
+    if (DETAILS.some((name) => told[name] === undefined)) return; // the site lets its pages see less
     const { uaFullVersion: fullVersion, brands, fullVersionList, ...rest } = told;
     const ordinary = (list: Fields[]) => list.filter(({ brand }) => brand !== EMBEDDING);
     this.#metadata = {

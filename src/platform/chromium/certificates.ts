@@ -13,11 +13,11 @@ import type { Page } from './page.ts';
 import type { PageLink } from './page-link.ts';
 
 export type CertificateJudge = (problem: CertificateProblem) => Promise<boolean> | boolean;
-/** What the engine's page has in its own scripts. */
+/** What the engine's own page about a bad certificate has in its scripts. */
 type Refusal = { pem: string; overridable: boolean };
 
 const isCertificateError = (code: number) => code <= -200 && code > -300;
-/** From the refusal until the engine has put up its page. */
+/** How long after the refusal the engine may take to put up its page. */
 const PATIENCE_MS = 5000;
 
 export class PageCertificates {
@@ -31,7 +31,10 @@ export class PageCertificates {
     this.#loads = loads;
   }
 
-  /** False when nobody is asked; else whether the load goes on at once. Whoever takes longer finds a failed page, and may still let it pass. */
+  /**
+   * False when nobody is asked; else whether the load goes on at once. Whoever takes longer to answer finds a failed page, and may still
+   * let the certificate pass.
+   */
   retries(failure: LoadFailure): Promise<boolean> | false {
     const { certificateJudge: judge } = this.#page.session;
     return failure.mainFrame && isCertificateError(failure.code) && judge
@@ -56,7 +59,7 @@ export class PageCertificates {
 
   async #read(): Promise<Refusal | null> {
     for (const end = Date.now() + PATIENCE_MS; Date.now() < end && !this.#page.destroyed; await delay(20)) {
-      // Out of sight: whoever is asked reads our question, and who was asked before should not be frightened.
+      // The engine's page stays out of sight: whoever is asked reads our question, and whoever was asked before should not be frightened.
       const refusal = await this.#run<Refusal | null>(`(() => {
         if (document.readyState === 'loading' || typeof certificateErrorPageController !== 'object') return null;
         document.documentElement.style.display = 'none';
@@ -80,7 +83,7 @@ export class PageCertificates {
   async #run<Value>(script: string): Promise<Value> {
     const expression = `location.protocol === 'chrome-error:' ? ${script} : null`;
     const { result } = await this.#send('Runtime.evaluate', { expression, returnByValue: true }).catch(() => ({
-      result: {}, // between two documents
+      result: {}, // the page is between two documents
     }));
     return result.value ?? null;
   }

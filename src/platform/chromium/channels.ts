@@ -6,7 +6,7 @@ import type { Roads } from './road.ts';
 type Handler = { access: Access; answer: (sender: Sender, ...args: unknown[]) => unknown };
 
 export class PageChannels implements Channels {
-  /** Where much can be said. */
+  /** The ways to documents that have much to say or to hear. */
   readonly roads: Roads | null;
   readonly #handlers = new Map<string, Handler>();
   readonly #listeners = new Map<string, Set<Handler>>();
@@ -76,7 +76,7 @@ function mayCall(access: Access, sender: Sender): boolean {
   }
   if (access === 'any') return true;
   if (typeof access === 'function') return access(sender);
-  // A window's page could be led elsewhere, for example by a link that is dropped on it.
+  // The page of a window could be led elsewhere, for example by a link that is dropped on it, so its origin counts as well.
   return access === 'chrome'
     ? contents.kind === 'chrome' && frame.top && frame.origin.startsWith('isolated-app:')
     : isVisited;

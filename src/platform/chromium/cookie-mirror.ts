@@ -17,7 +17,7 @@ export class CookieMirror {
   readonly #file: StoredFile;
   readonly #secrets: () => Secrets | null;
   readonly #entries = new Map<string, Entry>();
-  /** The keyring may open long after the first question, when the user has typed its password. */
+  /** Set once the file was read. The keyring may open long after the first question, when the user has typed its password. */
   #isRead = false;
   #saving = false;
 

@@ -57,7 +57,7 @@ export class Download extends Emitter<Events> implements DownloadItem {
   isTaken: ((path: string) => boolean) | undefined;
   cancelled = false;
   problem: DownloadProblem | null = null;
-  /** Whether the download is wanted after all; set while a listener still waits for that. */
+  /** Whether the download is wanted after all; set while a listener still waits for the answer. */
   held: Promise<boolean> | null = null;
   #isRead = false;
   readonly #stop: () => void;
@@ -97,10 +97,13 @@ export class Download extends Emitter<Events> implements DownloadItem {
 export type DownloadHost = {
   /** The folder where unfinished files lie. */
   folder: string;
-  /** Where finished ones wait for their place; on the same disk. */
+  /** The folder where finished files wait for their place; on the same disk. */
   desk: string;
   send: Send;
-  /** The page that the frame belongs to, with the downloads of its session. Later for a page that is still on its way; null when nobody knows it. */
+  /**
+   * The page that the frame belongs to, with the downloads of its session. A promise for a page that is still on its way; null when nobody
+   * knows the frame.
+   */
   source(frameId: string): DownloadSource | null | Promise<DownloadSource | null>;
 };
 export type DownloadSource = { contents: Contents | null; session: SessionDownloads };
@@ -108,7 +111,7 @@ export type DownloadSource = { contents: Contents | null; session: SessionDownlo
 export class Downloads {
   readonly #host: DownloadHost;
   readonly #running = new Map<string, Download>();
-  /** What is told of downloads that wait for their page, or for the user's word. */
+  /** News of downloads that wait for their page, or for the user's word. */
   readonly #early = new Map<string, Fields[]>();
 
   constructor(host: DownloadHost) {
@@ -154,7 +157,7 @@ export class Downloads {
   ): void {
     const cancel = () => void this.#host.send('Browser.cancelDownload', { guid });
     if (!source) {
-      // Any guess could show what one identity does to another.
+      // No page is guessed: a wrong one could show what one identity does to another.
       console.warn(`[downloads] refused "${suggestedName}": no page is known for frame ${frameId}`);
       cancel();
       return this.#catchUp(guid);
@@ -208,7 +211,7 @@ export class Downloads {
     item.total = totalBytes;
     if (state !== 'canceled' && !item.cancelled) {
       item.readType(file);
-      item.emit('updated', { state: 'progressing' }); // also of a complete one: who minds its type can still refuse it
+      item.emit('updated', { state: 'progressing' }); // also of a complete file: who minds its type can still refuse it
     }
     if (state === 'inProgress') return;
     this.#running.delete(guid);
@@ -222,7 +225,7 @@ export class Downloads {
         item.problem = (error as NodeJS.ErrnoException).code === 'ENOSPC' ? 'no-room' : 'folder';
       }
     } else if (!item.cancelled) {
-      // The engine gives no reason.
+      // The engine gives no reason, so we look whether the disk is full.
       item.problem = (await hasRoom(this.#host.folder, item.total - item.received)) ? 'connection' : 'no-room';
     }
     await rm(file, { force: true });
@@ -230,7 +233,7 @@ export class Downloads {
   }
 }
 
-/** For what was still to come, or a little where nobody knows how much that was. */
+/** Whether the disk has room for the missing bytes, or for a little where nobody knows how many are missing. */
 async function hasRoom(folder: string, missing: number): Promise<boolean> {
   const { bavail, bsize } = await statfs(folder);
   return bavail * bsize > Math.max(missing, 1_048_576);

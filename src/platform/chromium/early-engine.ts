@@ -1,6 +1,6 @@
 /**
- * Of all parts the engine takes longest to come up, so the launcher of an installed copy (launcher.sh) starts it before this
- * process, as it was started the last time. Whoever wants it otherwise ends that one and starts another.
+ * Of all parts the engine takes longest to come up, so the launcher of an installed copy (launcher.sh) starts it before this process, as it
+ * was started the last time. When this process wants another start, it ends that engine and starts its own.
  */
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { Socket } from 'node:net';
@@ -50,7 +50,9 @@ export function takeEarlyEngine(): EngineProcess | null {
 
 const noteIn = (profile: string): string => join(profile, 'vantle-start');
 
-/** In a copy of the user's data it would start the engine of the original; the launcher calls that folder "data". */
+/**
+ * Ends the script where the user's data was copied: the copy would start the engine of the original. The launcher calls the folder "data".
+ */
 const guard = (profile: string): string => `[ "$data/engine" = ${quoted(profile)} ] || exit\n`;
 
 /** How the engine was started the last time, or nothing. */

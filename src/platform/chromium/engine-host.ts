@@ -14,10 +14,10 @@ import type { Launch, Launcher } from './windows.ts';
 
 const CALM_MS = 60_000;
 const MOST_DEATHS = 3;
-/** The engine has a window's page long before that, however busy the machine; then it has lost the window. */
+/** However busy the machine is, the engine has a window's page long before this. After that time it has lost the window. */
 const LAUNCH_MS = 20_000;
 const MOST_LAUNCHES = 3;
-/** A page that hangs opens nothing, and the question may be what to do about it. */
+/** For a window that a page is to open: a page that hangs opens nothing, and the question may be what to do about that very page. */
 const OPENER_MS = 2000;
 
 /** `opener`: the page that opens the window; such a window comes without its address. */
@@ -38,16 +38,16 @@ export class EngineHost extends Emitter<EngineEvents> {
   /** The origin of the installed chrome page, for example "isolated-app://abc…". */
   origin = '';
   readonly #options: HeadStart['options'];
-  /** Of the first engine, which was started before us. */
+  /** What was begun for the first engine, which was started before this part of our code. */
   #ahead: HeadStart | null;
-  /** The page of the window that it was told to open at once; null when that failed. */
+  /** The page of the window that the first engine was told to open at once; null when that failed. */
   #firstPage: Promise<Fields | null> | null = null;
   #engine: Engine | null = null;
   #stopping = false;
   #deaths: number[] = [];
   /** Settles when an engine that ended has a successor, or will have none. */
   #restart: Promise<void> = Promise.resolve();
-  /** A window of this run shows that the engine has the chrome page where we look for it. */
+  /** A window has opened in this run: so the engine has the chrome page where we look for it. */
   #hasOpened = false;
   #hasLookedAgain = false;
   /** Waits for the page of the window that is being opened. */
@@ -55,7 +55,7 @@ export class EngineHost extends Emitter<EngineEvents> {
   #queue: Promise<unknown> = Promise.resolve();
   /** Pages that we have asked for, until the engine hands them over. */
   readonly #own = new Set<string>();
-  /** While it has yet to say which page is the one we asked for, all that come wait. */
+  /** Set while the engine has yet to say which page is the one that we asked for. All pages that come meanwhile wait. */
   #asked = 0;
   readonly #unclear: Fields[] = [];
 
@@ -98,7 +98,10 @@ export class EngineHost extends Emitter<EngineEvents> {
     await this.#engine?.stop();
   }
 
-  /** A page without a window. Before its first window the engine refuses one; a blank one off the screen is enough, and goes at once. */
+  /**
+   * Makes a page without a window. Before its first window the engine refuses to; a blank window off the screen is enough, and closes at
+   * once.
+   */
   createHidden = async (): Promise<string> => {
     const early = await this.#create({ hidden: true }).catch(() => null);
     if (early) return early;
@@ -185,7 +188,7 @@ export class EngineHost extends Emitter<EngineEvents> {
     );
   }
 
-  /** One that never shows must not keep all others waiting. */
+  /** Waits for the page of a window, but not for ever: one that never shows must not keep all others waiting. */
   #pageFor(path: string, asked: Promise<void>, { opener = '', patience = LAUNCH_MS } = {}): Promise<Fields> {
     const claim = { url: `${this.origin}/${path}`, opener, ...Promise.withResolvers<Fields>() };
     this.#claim = claim;

@@ -72,7 +72,7 @@ function placesForAddresses(profile: string): (() => void)[] {
     .map((name) => join(profile, 'Default', name))
     .filter((place) => !lstatSync(place, { throwIfNoEntry: false })?.isDirectory())
     .map((place) => () => {
-      // The last one holds what the others have had; without it no download would begin, so the engine may make it anew.
+      // The last of these holds what the others have had. Without it no download would begin, so the engine may make it anew.
       for (const old of [place, `${place}-journal`, join(profile, 'Default/shared_proto_db')])
         rmSync(old, { recursive: true, force: true });
       mkdirSync(join(place, 'not used'), { recursive: true });
@@ -80,7 +80,7 @@ function placesForAddresses(profile: string): (() => void)[] {
 }
 
 /**
- * The engine floats its own window buttons over the page unless the desktop's button layout is empty. It is told so alone,
+ * The engine floats its own window buttons over the page unless the desktop's button layout is empty. Only the engine is told that it is,
  * through a configuration folder whose other entries are links to the user's.
  */
 export function linkDesktop(profile: string): void {

@@ -21,7 +21,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   normalBounds: Rect;
   contentBounds: Rect;
   #place: { connection: Connection; windowId: number } | null = null;
-  /** What was asked for before the engine showed the window. */
+  /** States and places that were asked for before the engine showed the window. */
   readonly #wanted: Fields[] = [];
 
   constructor(id: number, kind: 'shell' | 'small', bounds: Rect, makePage: (window: Window) => Page) {
@@ -36,9 +36,9 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   async placed(connection: Connection, targetId: string, wanted: Partial<Rect>): Promise<void> {
     const { windowId, bounds } = await connection.send('Browser.getWindowForTarget', { targetId });
     this.#place = { connection, windowId };
-    // The engine opens a window as the last one was, and a question that fills the screen would keep its whole width.
+    // The engine opens a window in the state of the last one, and a question that fills the screen would keep its whole width.
     if (this.kind === 'small' && bounds.windowState === 'maximized') await this.#set({ windowState: 'normal' });
-    // Even without a place the engine would bring out a window that was put away.
+    // Only with a place: the engine would bring out a window that was put away, even for an empty one.
     if (Object.keys(wanted).length > 0)
       await this.#set({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
     for (const bounds of this.#wanted.splice(0)) await this.#set(bounds);

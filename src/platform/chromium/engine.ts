@@ -19,7 +19,7 @@ export type Engine = {
 
 type Started = (connection: Connection) => void;
 
-/** `started` may already talk to it: what is said before it is up waits in the pipe. It is called again for a second try. */
+/** `started` may already talk to the engine: what is said before it is up waits in the pipe. Called again when a second try is needed. */
 export async function startEngine(
   options: EngineOptions,
   started: Started = () => {},
@@ -31,7 +31,7 @@ export async function startEngine(
   }
   const script = startScript(options);
   if (early) {
-    // Whatever is wrong with it is said of the next one.
+    // An early engine that fails is given up without a word: whatever is wrong will be said of the next one.
     const engine =
       script === lastStart(profile) && preparations(profile).length === 0
         ? await greet(early, options, started).catch(() => null)

@@ -1,7 +1,7 @@
 /**
- * Files for pages. An answer through the engine's pipe is one text, which holds up everything behind it. So the engine is sent
- * to this machine's own port instead, without the page's notice, with a word that is good for one request. The engine lets
- * only pages from there have more from there (seen in 156), so small files take the same road.
+ * Files for pages. An answer through the engine's pipe is one text, which holds up everything behind it. So the engine is sent to this
+ * machine's own port instead, unseen by the page, with a word that is good for one request. A page that came from this port may load more
+ * only from here (seen in 156), so small files take the same road.
  */
 import { randomBytes } from 'node:crypto';
 import { createReadStream } from 'node:fs';

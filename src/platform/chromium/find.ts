@@ -108,7 +108,7 @@ function goOn(page: Page, search: Search): void {
   show(page, search, places[(((now + by) % places.length) + places.length) % places.length]!);
 }
 
-/** As the page is read: a frame's matches come where the frame stands. */
+/** The matches in the order in which the page is read: a frame's matches come where the frame stands. */
 function inOrder(found: FoundInFrame[], path: number[] = []): Place[] {
   const isAt = (one: FoundInFrame, place: number[]) => place.every((step, depth) => one.path[depth] === step);
   const own = found.find((one) => one.path.length === path.length && isAt(one, path));

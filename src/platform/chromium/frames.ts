@@ -46,9 +46,9 @@ type World = {
 const EARLY_LIMIT = 1000;
 const MOST_TRIES = 6;
 const ROOM_FOR_PLEA = 1000;
-/** Instead of the page's own, which is not made for code that the page does not know. */
+/** The policy of worlds apart. The page's own is not made for code that the page does not know. */
 const APART_POLICY = "script-src 'self'; object-src 'self'";
-/** Our scripts there open sockets to us, whatever the page itself may do. */
+/** The policy of our own world: our scripts open sockets to us, whatever the page itself may do. */
 const LANE_POLICY = 'connect-src *';
 
 export class Frames {
@@ -94,7 +94,7 @@ export class Frames {
     const place = `${sessionId} ${frame.id}`;
     this.#newest.set(place, record);
     let contextId: number | null = null;
-    // The engine may refuse while one process takes the page over from another. Given up then, the document would never hear from us.
+    // The engine may refuse while one process takes the page over from another. If we gave up then, the document would never hear from us.
     for (
       let tries = 1;
       contextId === null && (top || tries <= MOST_TRIES) && this.#newest.get(place) === record;
@@ -106,7 +106,7 @@ export class Frames {
         () => null,
       ); // or the frame left meanwhile
     }
-    if (this.#newest.get(place) !== record) return; // a busy page got its next document meanwhile; the world may be that one's
+    if (this.#newest.get(place) !== record) return; // a busy page got its next document meanwhile, and this world may belong to that one
     this.#newest.delete(place);
     if (contextId === null) return;
     const left = new AbortController();
@@ -191,7 +191,7 @@ export class Frames {
       if (world.frameId === frameId) world.frame = { ...world.frame, url: fromEngineAddress(url) };
   }
 
-  /** Of all documents that are in it or on their way, the page's own among them. */
+  /** The addresses of all documents in the page or on their way, the page's own among them. */
   urls(): string[] {
     return [...this.#ours().map(({ frame }) => frame), ...this.#newest.values()].map(({ url }) => url);
   }
@@ -210,7 +210,10 @@ export class Frames {
     return [...this.#worlds.values()].find((world) => world.frameId === frameId)?.frame.url ?? '';
   }
 
-  /** Without a frame all that the process had. One that takes a frame over may have connected its new document already. */
+  /**
+   * Forgets the worlds of a frame, or of all frames of a process. A process that takes a frame over may have connected its new document
+   * already.
+   */
   removed(sessionId: string, frameId?: string): void {
     this.#drop((world) => world.sessionId === sessionId && (frameId ?? world.frameId) === world.frameId);
   }
@@ -232,7 +235,7 @@ export class Frames {
   }
 
   #heard(world: World, text: string): void {
-    // What our world passes on it has measured already, and answered for.
+    // Our world has measured what it passes on, and has answered for too long a message itself.
     if (text.length > LONGEST_MESSAGE + ROOM_FOR_PLEA) return;
     const message = readMessage(text);
     if (!message) return; // a world apart may say anything
@@ -270,7 +273,7 @@ export class Frames {
     for (const world of this.#ours()) if (world.frameId === frameId) this.#deliver(world, ['event', channel, args]);
   }
 
-  /** Answers whether the main document has it. */
+  /** Sends to the main document's world of our scripts. Answers whether the document has heard it. */
   send(channel: string, args: unknown[]): Promise<boolean> {
     return this.#send(['event', channel, args], this.#ours());
   }
@@ -294,7 +297,7 @@ export class Frames {
     return new Promise((settle) => this.#early.push({ message, settle }));
   }
 
-  /** Nothing of it waits for documents to come. Answers how many have it. */
+  /** Sends to the documents that are there, and waits for none to come. Answers how many they are. */
   sendNow(channel: string, args: unknown[]): number {
     const worlds = this.#ours();
     for (const world of worlds) void this.#deliver(world, ['event', channel, args]);

@@ -23,20 +23,20 @@ export type Arrival = {
   openerId: string | undefined;
   /** Whether a window that a page opened has been allowed or refused. */
   isJudged: boolean;
-  /** Lets it ask for its first address, where that has not happened yet. */
+  /** Lets the page ask for its first address, where it has not done so yet. */
   goOn(): void;
   early: [string, Fields][];
   /** The session whose rules the page was told before its first request. */
   preparedFor: PartitionSession | null;
   /** The session whose scripts were laid into the page. */
   scriptsOf: PartitionSession | null;
-  /** The page that it turned out to be; null when it never became one. */
+  /** The page of ours that this became; null when it never became one. */
   settled: PromiseWithResolvers<Page | null>;
   /** The element that shows the page, once that is known. */
   guest: Guest | null;
-  /** The size that it was told to have until the engine knows better. */
+  /** The size that the page was told to have until the engine knows better. */
   room: PageRoom | null;
-  /** Its first document takes its time. */
+  /** The page's first document takes its time. */
   isSlow: boolean;
 };
 
@@ -89,8 +89,8 @@ export class Guest {
   }
 
   /**
-   * Whether its page is still to come, and will ask for this address first. A new window's element is announced before the window
-   * has a document, and has no page until then: one that asks for the same address is another window's.
+   * Whether this element's page is still to come, and will ask for this address first. A new window's element is announced before the
+   * window has a document, and has no page until then: a page that asks for the same address meanwhile is another window's.
    */
   waitsFor(address: string): boolean {
     const wanted = URL.parse(toEngineAddress(this.#element?.wanted ?? ''));
@@ -107,7 +107,7 @@ export class Guest {
   }
 
   announce(element: Announced): void {
-    if (this.#element && element.room) this.#element.room = element.room; // guessed until now
+    if (this.#element && element.room) this.#element.room = element.room; // the size was guessed until now
     if (this.#element || this.state === 'gone') return;
     this.#element = element;
     this.#watched.defer(element.owner.onceLeft(() => this.end())); // the element goes with its document

@@ -76,7 +76,7 @@ export type ChromiumPlatform = {
   readonly runOnOwnPage: RunOnPage;
   /** Every process of the engine with its processor time in seconds. */
   processes(): Promise<{ pid: number; type: string; cpuTime: number }[]>;
-  /** `theme` answers something new. */
+  /** Call when `theme` answers something new. */
   themeChanged(): void;
   components(): Promise<unknown>;
   dispose(): Promise<void>;
@@ -162,7 +162,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
         return session && { contents, session: session.downloads };
       };
       const arrival = guests.arrivalOf(frameId);
-      // A refused window's download is its opener's.
+      // A download in a window that was refused belongs to the page that wanted the window.
       return arrival
         ? arrival.settled.promise.then((page) => of(page ?? pages.ofFrame(arrival.openerId ?? '')))
         : of(pages.ofFrame(frameId));
@@ -224,7 +224,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
         token: GUEST_NAME + crypto.randomUUID(),
         partition: boot.partition,
       };
-      // The engine shows its page before anybody in the window can say whose it is.
+      // Announced here, since the engine shows the first page before anybody in the window can say whose it is.
       if (start) guests.announce(start.token, { owner: frame, page: null, wanted: start.url, room: guests.room });
       send('Page.addScriptToEvaluateOnNewDocument', {
         source: inTopFrame(

@@ -35,7 +35,7 @@ export class LaidScripts {
   readonly #doors: Doors;
   readonly #scripts = new Set<Laid>();
   readonly #spots = new Map<string, Spot>();
-  /** Where frames are going, for those that another process will have. */
+  /** The addresses that frames are on their way to, for those that another process will have. */
   readonly #underway = new Map<string, string>();
 
   constructor(scriptText: ScriptText, doors: Doors) {
@@ -79,7 +79,7 @@ export class LaidScripts {
     return [...new Set(names.map(({ worldName }) => worldName!))];
   }
 
-  /** Still before its first script. `isOpened`: another page has opened it, and can look into it already. */
+  /** A page or frame has come, still before its first script. `isOpened`: another page has opened it, and can look into it already. */
   arrived(sessionId: string, frameId: string, send: Send, { isPage = true, isOpened = false } = {}): void {
     if (this.#spots.has(sessionId)) return;
     const spot: Spot = { send, top: isPage ? frameId : null, laid: new Map(), sure: new Set() };
@@ -123,9 +123,10 @@ export class LaidScripts {
     for (const laid of this.#scripts) {
       if (!laid.match) continue;
       if (!fits(laid, url, id === spot.top)) {
-        if (!parentId) takeBack(spot, laid); // its frames ask anew
+        if (!parentId) takeBack(spot, laid); // the page's frames ask anew
       } else if (!spot.sure.has(laid)) {
-        // Led here by a quick redirect, or known too late. By now the page could listen in its own world, so there the script has to wait for the next document.
+        // A quick redirect has led here, or the address was known too late. By now the page could listen in its own world, so there the
+        // script has to wait for the next document.
         lay(spot, laid);
         if (laid.worldName) void runLate(spot, laid, id);
       }

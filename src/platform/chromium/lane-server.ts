@@ -6,7 +6,7 @@ import type { Server } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 
 export type Invitation = {
-  /** Good for one socket of a document of that origin. */
+  /** Where the socket goes. Good for one socket of one document of that origin. */
   address: string;
   write(text: string): void;
   end(): void;
@@ -18,10 +18,10 @@ export type LaneServer = {
   close(): void;
 };
 
-/** What the engine is told before the port, so that pages may knock there. */
+/** The engine's switch that lets pages knock at our port, which follows. */
 export const LANE_RULE = '--ip-address-space-overrides=127.0.0.1:';
 
-/** Another port when the wanted one is taken. */
+/** Takes another port when the wanted one is in use. */
 export async function startLaneServer(wanted = 0): Promise<LaneServer> {
   const invited = new Map<string, { origin: string; come(socket: Socket): void }>();
   let web: Promise<Server> | undefined;
@@ -36,7 +36,7 @@ export async function startLaneServer(wanted = 0): Promise<LaneServer> {
   server.unref();
   const { port } = server.address() as AddressInfo;
 
-  /** Loaded for the first who comes, which is long after the start. */
+  /** Loads what speaks with sockets only for the first who comes, which is long after the start. */
   const serve = async (): Promise<Server> => {
     const { WebSocketServer } = await import('ws');
     const sockets = new WebSocketServer({

@@ -13,15 +13,15 @@ import { type Step, TabPast } from './tab-past.ts';
 const ERROR_PAGE = 'chrome-error://';
 const FAILED = -2;
 const ABORTED = -3;
-/** By a filter, or by the engine itself, which has no page to show for it. */
+/** The load was refused by a filter, or by the engine itself, which has no page to show for it. */
 const REFUSED = -20;
-/** For the element's word on why a load ended, which takes another road than the engine's events. */
+/** How long we wait for the element's word on why a load ended, which takes another road than the engine's events. */
 const PATIENCE_MS = 400;
-/** After a refusal it is sure to come, but from a window that may be drawing itself for the first time. */
+/** After a refusal the element's word is sure to come, but from a window that may be drawing itself for the first time. */
 const REFUSAL_PATIENCE_MS = 5000;
 /** Characters of all addresses in a page's history. */
 const HEAVY = 500_000;
-/** For the engine to note a new document in its history: usually nothing, more when all processors are busy. */
+/** How long the engine may take to note a new document in its history: usually nothing, more when all processors are busy. */
 const HISTORY_MS = 300;
 
 export type LoadsHost = {
@@ -46,7 +46,7 @@ export class Loads {
   guard: ((url: string, redirect: boolean) => boolean) | null = null;
 
   readonly #host: LoadsHost;
-  /** What the engine does, which may be ahead of what has been told. */
+  /** Whether the engine is loading, which may be ahead of what has been told. */
   #busy = false;
   /** The address that the last load set out for; redirects may have led elsewhere. */
   #begun = '';
@@ -62,9 +62,9 @@ export class Loads {
   #asksWithForm = false;
   #posting = false;
   readonly #past = new TabPast();
-  /** On its way to be the only page in the engine's list. */
+  /** A step whose page is to be the only one in the engine's list. */
   #alone: (Step & { address: string }) | null = null;
-  /** A frame within the page went elsewhere since, which may be a step of its own. */
+  /** A frame within the page went elsewhere since the history was read, which may be a step of its own. */
   #isStale = false;
   /** Events wait here while the history is read. */
   #queue: Promise<void> | null = null;
@@ -118,7 +118,7 @@ export class Loads {
   redirected(address: string): void {
     const url = fromEngineAddress(address);
     if (this.#isRefused(url, true)) return;
-    this.#posting = false; // as good as always: the answer is a page of its own
+    this.#posting = false; // the answer to a form counts as a page of its own after a redirect, which is nearly always right
     this.#target = address;
     this.tell(() => this.#host.emit('redirect', { url, mainFrame: true }));
   }
@@ -171,7 +171,7 @@ export class Loads {
     else this.#failure = told;
   }
 
-  /** A wished reload of a failed page is told, other than the engine's own. */
+  /** Somebody wants to load a failed page again. That is told, other than the engine's own tries. */
   reloads(): void {
     this.#onErrorPage = false;
   }
@@ -207,7 +207,7 @@ export class Loads {
     return step;
   }
 
-  /** Null when another load was faster, or took its place. */
+  /** The step to a page that is to be alone in the list; null when another load was faster, or took its place. */
   #takeAlone(begun: string): Step | null {
     if (begun !== this.#alone?.address) return null;
     const step = this.#alone;
@@ -222,7 +222,9 @@ export class Loads {
     this.#target = this.#failure = this.#undecided = null;
   }
 
-  /** Nothing is held for the guard's sake: a refused load is stopped on its way, long before a server can answer. */
+  /**
+   * Whether the guard refuses the load. Nothing waits for the guard: a refused load is stopped on its way, long before a server can answer.
+   */
   #isRefused(url: string, redirect: boolean): boolean {
     if (!this.byPage || !this.guard || this.guard(url, redirect)) return false;
     void this.#host.send('Page.stopLoading');
@@ -242,7 +244,7 @@ export class Loads {
     clearTimeout(this.#ending);
     this.#busy = false;
     this.#target = null;
-    this.#takeAlone(this.#begun); // stopped on its way; one that was asked for meanwhile is still to begin
+    this.#takeAlone(this.#begun); // this load was stopped on its way; one that was asked for meanwhile is still to begin
     this.tell(() => {
       this.loading = false;
       this.#host.emit('stop-loading');

@@ -9,7 +9,7 @@ import type { Target } from './page-link.ts';
 /** The page that opens a window, and where on the screen that is to stand. */
 export type Opener = { page: Page; place: Rect };
 
-/** The engine's thin edge on both sides, which it does not count. */
+/** The engine's thin edges left and right, which it does not count to the width. */
 const EDGES = 8;
 
 /** The opener stands still until the new page is let go, so nobody waits for its answer. */

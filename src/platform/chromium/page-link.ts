@@ -10,7 +10,7 @@ export class PageLink {
   /** The page's own session with the engine and those of its cross-site frames. */
   readonly #sessions = new Set<string>();
 
-  /** For what has time until the engine has the page. Rejects when the page goes before. */
+  /** Resolves when the engine has the page, for what has time until then. Rejects when the page goes before. */
   get attached(): Promise<Target> {
     return this.#attached.promise;
   }
@@ -68,7 +68,7 @@ export class PageLink {
   }
 }
 
-/** Until the engine has closed the page too, a frame that still comes must not stand still: others may share its process. */
+/** Lets frames go on that still come until the engine has closed the page too: one that stands still may share its process with others. */
 function letFramesGo({ connection, sessionId: own }: Target): void {
   connection.listen(own, (method, { sessionId }) => {
     if (method === 'Target.attachedToTarget') void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);

@@ -18,7 +18,7 @@ export class PageProcesses {
     this.#send = send;
   }
 
-  /** By the page's target. 0 when the engine does not tell, as while somebody else records. */
+  /** The process of the page with this target. 0 when the engine does not tell, as while somebody else records. */
   async of(targetId: string): Promise<number> {
     if (!this.#found.has(targetId)) {
       this.#reading ??= oneByOne(() => this.#read()).finally(() => {

@@ -55,10 +55,10 @@ export type GuestElement = {
   answered(id: number, value: unknown): void;
 };
 
-/** So long a press lets the page open a window. */
+/** For so long after a press the page may open a window. */
 const PRESS_MS = 5000;
 const UNKNOWN_SCHEME = -302;
-/** Nobody waits for a file's name. */
+/** How long a server may take to name a file. Nobody waits for the name. */
 const NAME_MS = 10_000;
 
 export class Page extends Emitter<ContentsEvents> implements Contents {
@@ -100,7 +100,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   #crashed = false;
   #reloads = false;
   #hanging = false;
-  /** Of the document at hand, also while it has not been told. */
+  /** The address of the document at hand, also while the document has not been told. */
   #address = '';
   readonly #loads = new Loads({
     send: this.#link.send,
@@ -109,7 +109,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   });
   readonly #certificates = new PageCertificates(this, this.#link.send, this.#loads);
   readonly serverLogins = new PageServerLogins(this, this.#link.send);
-  /** Of the pages that this one holds, and its own. */
+  /** The processes of the pages that this one holds, and its own. */
   readonly #processes = new PageProcesses(this.#link.send);
   readonly #keys = new PassedKeys({
     send: this.#link.send,
@@ -308,7 +308,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     }
   }
 
-  /** A window's page minds that it goes. Who loads it anew knows what they do. */
+  /** The page of a window objects to being left. Who loads it anew knows what they do; anybody else is refused. */
   #objected({ type }: Fields): void {
     if (type !== 'beforeunload') return;
     void this.#link.send('Page.handleJavaScriptDialog', { accept: this.#reloads });
@@ -332,7 +332,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     return this.#question(text, 'element').promise;
   }
 
-  /** Either of the two may tell of a question first. */
+  /** Pairs what the engine and the element tell of a question. Either may come first. */
   #question(text: string, from: 'engine' | 'element'): PromiseWithResolvers<boolean> {
     const known = this.#questions.find((one) => one.text === text && one.from !== from);
     this.#questions = this.#questions.filter((one) => one !== known);
@@ -409,13 +409,13 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#loads.tell(act);
   }
 
-  /** The engine lets each press open one window. */
+  /** The page opens a window, for which the engine lets it use up the last press. */
   #opens({ url, userGesture }: Fields): void {
     this.#unheard = userGesture && performance.now() - this.#heardAt > PRESS_MS ? url : null;
     if (userGesture) this.#heardAt = -PRESS_MS;
   }
 
-  /** Its scripts have told of a key or a press, whatever comes of that. */
+  /** The page's scripts have told of a key or a press, whatever comes of that. */
   heard(isKey: boolean): void {
     this.#heardAt = performance.now();
     if (isKey) this.#typedAt = this.#heardAt;
@@ -426,7 +426,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     return performance.now() - this.#typedAt;
   }
 
-  /** Whether the window that it wants follows a press of which its scripts told nothing. */
+  /** Whether the window that the page wants follows a press of which the page's scripts told nothing. */
   takeUnheard(url: string): boolean {
     const isUnheard = url === this.#unheard;
     this.#unheard = null;
@@ -459,13 +459,13 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     else void this.#link.send('Page.setWebLifecycleState', { state: 'active' }).catch(() => {}); // the page has gone
   }
 
-  /** Only out of sight: the engine hides what it freezes, and would not show it again where nothing had changed. */
+  /** Freezes the page only out of sight: the engine hides what it freezes, and would not show it again where nothing had changed. */
   #freeze(): void {
     if (this.resting && !this.shown)
       void this.#link.send('Page.setWebLifecycleState', { state: 'frozen' }).catch(() => {}); // the page has gone
   }
 
-  /** The engine says nothing of it while it is driven from outside. Whoever shows the page asks it for signs of life. */
+  /** While we drive it, the engine does not say that a page hangs. So whoever shows the page asks it for signs of life. */
   setHanging(hanging: boolean): void {
     if (hanging === this.#hanging) return;
     this.#hanging = hanging;
@@ -511,7 +511,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   #committed(sessionId: string, frame: Fields): void {
     const top = frame.id === this.target?.targetId;
-    if (!top && this.kind === 'chrome') return; // the engine's own, within the elements that show pages
+    if (!top && this.kind === 'chrome') return; // an element's own blank frame, which the engine made
     void this.#frames?.committed(sessionId, frame, top);
     if (!top) {
       this.serverLogins.frameArrived(frame.id);
@@ -528,7 +528,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (this.kind !== 'chrome' && !this.#loads.onErrorPage) void this.#readResponse(frame);
   }
 
-  /** The page has the status of its own response from its start. A busy one answers late, so nothing waits for it. */
+  /** Reads the status of the response, which the page knows from its start. A busy page answers late, so nothing waits for this. */
   async #readResponse({ url, mimeType }: Fields): Promise<void> {
     const status = Number(
       await this.run(`performance.getEntriesByType('navigation')[0]?.responseStatus`).catch(() => 0),
@@ -673,7 +673,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#frames?.sendTo(frameId, channel, args);
   }
 
-  /** To the documents that can hear it now. Answers how many those are. */
+  /** Sends to the documents that can hear it now, and answers how many those are. */
   sendNow(channel: string, ...args: unknown[]): number {
     return this.#frames?.sendNow(channel, args) ?? 0;
   }
@@ -697,7 +697,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#keys.press(key);
   }
 
-  /** The page goes on as if it had the keyboard, which is with the window's own page for its sake. */
+  /** Lets the page go on as if it had the keyboard, while the window's own page holds that for it. */
   keepFocus(enabled: boolean): void {
     void this.#link.send('Emulation.setFocusEmulationEnabled', { enabled });
   }

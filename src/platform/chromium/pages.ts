@@ -29,10 +29,10 @@ export const WITH_FRAMES = {
 export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }> implements ContentsRegistry {
   readonly #channels: PageChannels;
   readonly #scriptText: ScriptText;
-  /** For the pages of all sessions: there also while nobody knows yet whose a new one is. */
+  /** Scripts for the pages of all sessions: in place also while nobody knows yet whose a new page is. */
   readonly scripts: LaidScripts;
   readonly #pages = new Map<number, Page>();
-  /** As long as the engine has them, which is a moment longer than they live for us. */
+  /** Pages by their target, as long as the engine has them. That is a moment longer than they live for us. */
   readonly #byTarget = new Map<string, Page>();
   /** Set once windows can be opened. */
   openHidden: (options: { session: Session; url?: string }) => Promise<Contents> = () =>
@@ -42,7 +42,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
   };
   /** Goes into every document and frame of a guest. */
   guestScript = '';
-  /** The same for a guest's own world. It comes before all other scripts there: some of them answer in its place. */
+  /** Goes into a guest's own world, before all other scripts there: some of those answer in the place of this one. */
   standIns = '';
   #lastId = 0;
 
@@ -71,7 +71,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     return [...this.#pages.values()];
   }
 
-  /** Null while pages of several are open, or none. */
+  /** The one session that has open pages; null when there are several, or none. */
   onlySession(): PartitionSession | null {
     const sessions = new Set(this.all().map(({ session }) => session));
     return sessions.size === 1 ? [...sessions][0]! : null;
@@ -93,7 +93,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     this.emit('attached', page);
   }
 
-  /** The engine has the page no longer. */
+  /** The engine no longer has the page. */
   left(targetId: string): void {
     const page = this.#byTarget.get(targetId);
     this.#byTarget.delete(targetId);
@@ -145,7 +145,10 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     page.handle(sessionId, method, params);
   }
 
-  /** The engine tells it to the element alone. Mostly there is time for scripts until the page that it leads to has answered. */
+  /**
+   * A redirect leads the page on, which the engine tells the element alone. Mostly there is time to lay scripts until the next address has
+   * answered.
+   */
   redirected({ target, session }: Page, url: string): void {
     if (!target) return;
     for (const scripts of [this.scripts, session.scripts]) scripts.goes(target.sessionId, target.targetId, url);
@@ -191,7 +194,10 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
 /** Such a frame has its document before we hear of it, as the letters in a mailbox do (seen in 156). */
 const NEEDS_NO_REQUEST = /^(about:srcdoc|data:|blob:)/;
 
-/** What it is served at the next address is held from now on. The old one may stay, if nothing comes. */
+/**
+ * Has the engine hold from now on what we serve to the page at its next address. The rules of the old address may stay, in case nothing
+ * comes.
+ */
 function goes(page: Page, address: string): void {
   const { requests } = page.session;
   const next = fromEngineAddress(address);

@@ -11,13 +11,13 @@ type Options = {
 
 /** The engine rounds times. Nobody presses one key twice within so little. */
 const SAME_MS = 2;
-/** Longer than the engine needs to move the keyboard, even on a busy machine. */
+/** How long keys wait for the keyboard: longer than the engine needs to move it, even on a busy machine. */
 const MOVE_MS = 2000;
 const LOOK_MS = 50;
 
 /**
- * The engine gives these keys to whoever has the keyboard. As long as that is the frame it passes them on again. So one that comes
- * for the second time waits until the page has the keyboard, or ends here: no key goes round.
+ * The engine gives keys that we send to whoever has the keyboard. As long as that is the frame, the frame passes them on again. So a key
+ * that comes for the second time waits until the page has the keyboard, or ends here: no key goes round.
  */
 export class PassedKeys {
   readonly #options: Options;

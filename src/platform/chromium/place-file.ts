@@ -12,8 +12,8 @@ type IsTaken = (path: string) => boolean;
 type Order = { places: string[]; part: string };
 
 /**
- * To the first of the places whose folder takes it, as "name (1).txt" and so on when the name is taken; answers where it lies now.
- * `desk` is where it waits, on the disk where it lies already.
+ * Moves the file to the first of the places whose folder takes it, as "name (1).txt" and so on when the name is taken, and answers where it
+ * lies now. `desk` is the folder where the file waits, on the disk where it lies already.
  */
 export async function placeFile(
   file: string,

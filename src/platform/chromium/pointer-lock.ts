@@ -10,7 +10,7 @@ import type { Sender } from '../channels.ts';
 import type { PageChannels } from './channels.ts';
 import type { Page } from './page.ts';
 
-/** Pages whose element is being asked. */
+/** Pages whose element is asked for the mouse right now, with the way to answer them. */
 const asked = new WeakMap<Page, (isLocked: boolean) => void>();
 /** The way to the document that has the mouse. */
 const holders = new WeakMap<Page, Sender['document']['tell']>();

@@ -20,7 +20,7 @@ const DISPOSITIONS: Record<string, OpenRequest['disposition']> = {
   new_popup: 'popup',
 };
 
-/** Where the blank window goes that a page is about to open, by its own word. */
+/** The address of the next window that a page opens, by the page's own word. The window itself begins blank. */
 const plans = new WeakMap<Contents, string>();
 
 export function planPopup({ contents, frame }: Sender, address: unknown): void {
@@ -57,7 +57,7 @@ export function openPopup(
   }
   opener.openPolicy?.opened?.(page);
   const order = { wish, token, url, joined: arrival !== null }; // a popup whose page never arrived is loaded anew
-  // A small window does not say when it has the page. In all others the page's element then judges its requests.
+  // A small window does not say when it has the popup. In all others we wait, since the popup's element then judges its requests.
   const placed = owner.kind === 'chrome' ? opener.element?.ask('popup', order) : opener.element?.tell('popup', order);
   void Promise.resolve(placed)
     .catch(() => {}) // the opener has gone, and with it the popup

@@ -64,7 +64,10 @@ export const replaceWord = (page: Page, word: string): void =>
 /** The engine moves the keyboard in steps. */
 const RETURN_MS = 500;
 
-/** The engine gives the keyboard back to a page, not to the frame in it that had it: an editor in a frame would lose it with each change of tabs. */
+/**
+ * Remembers which frame of a page had the keyboard. The engine gives it back to the page alone, so an editor in a frame would lose it with
+ * each change of tabs.
+ */
 class FrameKeyboard {
   readonly #frames = new WeakMap<Page, string>();
   #last: Page | null = null;
@@ -80,7 +83,7 @@ class FrameKeyboard {
     else this.#frames.set(page, id);
   }
 
-  /** The user has pressed in a page. The engine tells of that before the focus that the press brings. */
+  /** The user has pressed in a page. We hear of the press before the focus that it brings. */
   pressed(page: Page, { id }: FrameRecord): void {
     this.#backAt = -RETURN_MS;
     this.#frames.set(page, id);

@@ -5,7 +5,7 @@ import type { AppServer } from './app-server.ts';
 import type { Page } from './page.ts';
 import type { Pages } from './pages.ts';
 
-/** Switches one filter on or off in a window's page. */
+/** A script that switches one filter on or off in a window's page. */
 type OrderText = (order: FilterOrder) => string;
 type Lent = ReturnType<AppServer['lend']> & { users: number };
 
@@ -29,12 +29,12 @@ export class RequestFilters {
     });
   }
 
-  /** For a new window before its first script, so that not even its first page slips through. */
+  /** The filters' scripts for a new window, which gets them before its first script: so not even its first page slips through. */
   get sources(): string[] {
     return [...this.#on.values()];
   }
 
-  /** Without a partition for the pages of all. */
+  /** Adds a filter for the pages of a partition, or of all where none is named. */
   add(partition: string | null, source: OrderText, data?: Uint8Array): Unlisten {
     const id = ++this.#lastId;
     const say = (text: string) => {
@@ -66,7 +66,7 @@ export class RequestFilters {
   }
 }
 
-/** A window's own page. Pages that nobody sees live in any of them, whosever window it is. */
+/** Whether the page is a window's own one. Pages that nobody sees live in any window, whosever it is. */
 const holdsPages = ({ kind }: Page): boolean => kind === 'chrome' || kind === 'small';
 
 const run = (page: Page, source: string) => void page.run(`${source}; 0`).catch(() => {}); // closed meanwhile

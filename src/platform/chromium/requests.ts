@@ -43,7 +43,7 @@ export class SessionRequests {
     return [...this.#served].some(({ pages }) => pages && pages.test(from) !== pages.test(to));
   }
 
-  /** The engine's command for a page at one of these addresses; null when it need not hold anything. */
+  /** The engine's command to hold what the rules name, for a page at one of these addresses; null when nothing need be held. */
   command(...addresses: string[]): { method: string; params: Fields } | null {
     const patterns = [
       ...[...this.#judges].flatMap((rule) => rule.patterns),
@@ -56,7 +56,9 @@ export class SessionRequests {
       : null;
   }
 
-  /** For a page whose next document may need a name and a password, which the engine asks for only while it is held. */
+  /**
+   * The command for a page whose next document may need a name and a password. The engine asks for those only while the document is held.
+   */
   holdForLogin(address: string): { method: string; params: Fields } {
     const document = ['Request', 'Response'].map((requestStage) => ({
       urlPattern: '*',
@@ -73,7 +75,7 @@ export class SessionRequests {
     return this.command(...addresses) ?? { method: 'Fetch.disable', params: {} };
   }
 
-  /** The request may be gone before it is answered, with its page or its rule; that concerns nobody. */
+  /** Answers a request that the engine holds. The request may be gone before, with its page or its rule; that concerns nobody. */
   async paused(
     contents: Contents,
     frame: { url: string; main: boolean },

@@ -26,9 +26,9 @@ type Ends = {
   take(text: string): void;
 };
 
-/** Many small ones are as much work as a long one. */
+/** After so many characters the socket opens: many small messages are as much work as a long one. */
 const MUCH = 1_000_000;
-/** A busy machine takes its time; what is said waits for it. */
+/** How long the socket may take to open on a busy machine; what is said waits for it. */
 const OPENING_MS = 10_000;
 
 export class Road {
@@ -43,7 +43,7 @@ export class Road {
     this.#ends = ends;
   }
 
-  /** Resolves when the document has taken it, with false when it never will. */
+  /** Resolves when the document has taken the message, with false when it never will. */
   say(message: unknown): Promise<boolean> {
     return this.#say(pack(message));
   }
@@ -75,7 +75,7 @@ export class Road {
     const opened = Promise.withResolvers<boolean>();
     const lane = new Lane((text) => invitation.write(text), take);
     const invitation = await this.#lanes.invite(origin, {
-      // What the document has said by the other road is here before it says that this one is open.
+      // What the document has said by the engine's connection is here before it says that the socket is open.
       heard: (text) => void opened.promise.then(() => lane.heard(text)),
       left: () => {
         this.#lane = Promise.resolve(null);

@@ -10,7 +10,7 @@ import type { Fields, Send } from './connection.ts';
 import type { FrameRecord } from './frames.ts';
 import type { Page } from './page.ts';
 
-/** Of a load that was refused for want of a password, by the server or the proxy. */
+/** The engine's errors for a load that a server or a proxy refused for want of a password. */
 const WANTED = new Set([-338, -127]);
 
 type Asked = { signal: AbortSignal; answer: Promise<ServerLogin | null> };
@@ -20,7 +20,7 @@ export class SessionServerLogins {
   judge: ((request: ServerLoginRequest) => Promise<ServerLogin | null>) | null = null;
   readonly #asked = new Map<string, Asked>();
 
-  /** Several pages of one place are one question. When its page goes, the next one asks anew. */
+  /** Pages that want the same place share one question. When the page that asked goes, the next one asks anew. */
   async ask(place: string, request: ServerLoginRequest): Promise<ServerLogin | null> {
     for (let other = this.#asked.get(place); other; other = this.#asked.get(place)) {
       const answer = await other.answer;
@@ -42,12 +42,12 @@ export class PageServerLogins {
   #holds = false;
   /** Our own second try at a load, which is no step of the user's. */
   #repeats = false;
-  /** The user did not want to sign in, and whether he has touched the page since. */
+  /** Set when the user did not want to sign in. `touched`: they have clicked or typed in the page since. */
   #declined: { touched: boolean } | null = null;
   #isAsking = false;
-  /** Ends with the stay on a document. */
+  /** Aborted when the page leaves its document. */
   #stay = new AbortController();
-  /** What is asked or waits for its turn, by place. */
+  /** Questions that are open or wait for their turn, by place. */
   readonly #questions = new Map<string, Promise<ServerLogin | null>>();
   #last: Promise<unknown> = Promise.resolve();
   /** Places for which the answer was given already, and then was wrong. */
@@ -71,7 +71,7 @@ export class PageServerLogins {
     this.#stay.abort();
     this.#stay = new AbortController();
     if (!byPage || this.#declined?.touched) this.#declined = null;
-    // Else a page that goes on and on would open a window after the other, each gone before anybody can press "Cancel".
+    // A page that goes on and on would otherwise open one window after the other, each gone before anybody can press "Cancel".
     if (byPage && this.#isAsking) this.#decline();
   }
 

@@ -51,11 +51,11 @@ export class PartitionSession implements api.Session {
   readonly cookies: PartitionCookies;
   readonly requests = new SessionRequests(() => {
     for (const page of this.pages) {
-      const { method, params } = this.requests.release(page.url, page.wanted); // it may still be on its way there
+      const { method, params } = this.requests.release(page.url, page.wanted); // the page may still be on its way there
       if (isVisited(page)) page.sendToFrames(method, params);
     }
   });
-  /** Those that are talked to, by their scopes. */
+  /** Workers that we talk to, by their scopes. */
   readonly #workers = new Map<string, Promise<SiteWorker | null>>();
   readonly permissions = new SessionPermissions();
   shareJudge: ShareJudge | null = null;
@@ -71,7 +71,7 @@ export class PartitionSession implements api.Session {
   readonly #filters: SessionParts['filters'];
   readonly scripts: LaidScripts;
   readonly #profile: string | undefined;
-  /** In this run: the engine writes its files a while later. */
+  /** Whether a page was in the partition in this run: the engine writes its files a while later. */
   #hadPages = false;
 
   constructor(
@@ -101,12 +101,12 @@ export class PartitionSession implements api.Session {
     this.#borrow = (work) => borrow(this, work);
   }
 
-  /** What a new page of this session is told before it asks for its first address. */
+  /** The commands that a new page of this session gets before it asks for its first address. */
   preparations(): { method: string; params: Fields }[] {
     return [...this.cookies.takePending(), ...this.framePreparations()];
   }
 
-  /** The part of it that each cross-site frame of a page needs as well. */
+  /** Those of the commands that each cross-site frame of a page needs as well. */
   framePreparations(address = ''): { method: string; params: Fields }[] {
     const wanted = [this.#appearance(), this.#brands.command, this.requests.command(address)];
     return wanted.filter((command) => command !== null);
@@ -212,7 +212,7 @@ export class PartitionSession implements api.Session {
     return worker !== null;
   }
 
-  /** Whoever asks meanwhile gets the same. */
+  /** The worker at this scope. Whoever asks while it is being reached gets the same one. */
   #workerOf(scope: string): Promise<SiteWorker | null> {
     const known = this.#workers.get(scope);
     if (known) return known;
@@ -239,7 +239,7 @@ export class PartitionSession implements api.Session {
     };
     const live = this.#command();
     if (live) await clear(live);
-    else if (this.persistent) await this.#borrow(clear); // any other ended with its last page
+    else if (this.persistent) await this.#borrow(clear); // a session in memory has ended with its last page
   }
   async forget(): Promise<void> {
     await this.clearStorage();
@@ -305,7 +305,7 @@ const filterWith = <Name extends FilterScript>(
     data,
   );
 
-/** Pages in the partition itself; those of the chrome belong to the session by name only. */
+/** Whether the page lives in the partition itself; the chrome's own pages belong to the session by name only. */
 const isVisited = ({ kind }: Page): boolean => kind !== 'chrome' && kind !== 'small';
 
 function isWithin(address: string, host: string): boolean {

@@ -11,13 +11,13 @@ import type { Target } from './page-link.ts';
 const START_MS = 10_000;
 /** A worker that waits for a dead server must not live for ever. */
 const LONGEST_EVENT_MS = 30_000;
-/** What a worker does by itself soon after is still heard. */
+/** After its last event a worker is heard for so long: it may still do something by itself. */
 const LINGER_MS = 20_000;
 
-/** The page that was asked may have gone meanwhile: another one knows the worker as well. */
+/** The worker could not be started. The page that was asked may have gone meanwhile: another one knows the worker as well. */
 export class NotStarted extends Error {}
 
-/** Null where there is no such worker. `target` is any page of the partition. */
+/** The worker with this scope; null where there is none. `target` is any page of the partition. */
 export async function reachWorker({ connection, targetId }: Target, scope: string): Promise<SiteWorker | null> {
   const besidesPages = await besides(connection);
   const found = new Versions(scope);
@@ -46,7 +46,7 @@ export class SiteWorker {
   readonly #send: Send;
   readonly #way = `quib${crypto.randomUUID().replaceAll('-', '')}`;
   readonly #end: () => void;
-  /** Workers that run, in the order in which they began. */
+  /** Events that the worker is busy with, in the order in which they began. */
   readonly #running = new Set<Task>();
   #last: Task | null = null;
   #rest: NodeJS.Timeout | undefined;
@@ -69,7 +69,7 @@ export class SiteWorker {
     void this.#send('Runtime.addBinding', { name: this.#way }).catch(() => {});
   }
 
-  /** Resolves when the worker is done with it. */
+  /** Hands the worker an event, and resolves when the worker is done with it. */
   async tell(
     order: Omit<WorkerOrder, 'way'>,
     script: (order: WorkerOrder) => string,
@@ -91,7 +91,7 @@ export class SiteWorker {
     }
   }
 
-  /** It does not say for which of its events it wants something. Each shows one notice mostly. */
+  /** The worker wants something. It does not say for which of its events; mostly each event shows one notice. */
   #heard(payload: string): void {
     let wish: WorkerWish;
     try {
@@ -114,7 +114,7 @@ class Versions {
   /** Resolves with the worker's target. */
   readonly started = Promise.withResolvers<string>();
   running = false;
-  /** The engine tells right away which there are, also of none. */
+  /** Whether there is a worker at the address. The engine tells right away which ones there are, also when there is none. */
   readonly hasWorker = Promise.withResolvers<boolean>();
   #registration = '';
 

@@ -9,7 +9,7 @@ export const NEW_TAB = 'chrome://newtab/';
 /** A page that was opened without an address may still get one. */
 const ADDRESS_MS = 2000;
 
-/** Whether a page has such a window. The others are embedded, or hidden, or part of the print dialog. */
+/** Whether the page is a window that the engine opened by itself. Other pages are embedded, or hidden, or part of the print dialog. */
 export const isStray = (type: string, url: string): boolean =>
   url.startsWith('devtools:') || ((type === 'page' || type === 'app') && !url.startsWith('chrome://print/'));
 

@@ -9,8 +9,8 @@ import type { Past } from '../../shared/past.ts';
 
 export type EngineEntry = { id: number; url: string };
 /**
- * To an entry of the engine's, or to a page that has to be loaded. With `around` it is then the only one in the engine's list,
- * and these lie about it.
+ * A step to an entry of the engine's list, or to a page that has to be loaded. With `around` that page is then the only one in the engine's
+ * list, and these addresses lie about it.
  */
 export type Step = { id?: number; url: string; around?: { before: string[]; after: string[] } };
 

@@ -27,7 +27,7 @@ const KEEP_MS = 2000;
 /** A page that dies again and again is loaded less and less often. */
 const CALM_MS = 60_000;
 const LONGEST_PAUSE_MS = 30_000;
-/** Who types pauses no longer within a sentence, mostly. */
+/** Somebody who pauses for longer has mostly ended a sentence, and is no longer typing. */
 const TYPING_MS = 800;
 
 export type Launch = {
@@ -36,7 +36,7 @@ export type Launch = {
   /** Sent to the page while it is paused before its first script. */
   prepare(send: Send): void;
   from?: Opener | undefined;
-  /** Nobody is to see it, and it must not take the keyboard from another program. */
+  /** Nobody is to see the window, and it must not take the keyboard from another program. */
   isHidden?: true;
 };
 export type PreparePage = (
@@ -64,7 +64,7 @@ export class EngineWindows
   readonly #windows = new Set<EngineWindow>();
   /** How shell windows and those with a page of their own are opened, also after the engine came back. */
   readonly #openers = new WeakMap<EngineWindow, (bounds: Partial<Rect>) => Promise<void>>();
-  /** Those whose page went with the engine. */
+  /** Windows whose page went with the engine. */
   readonly #lost = new Set<EngineWindow>();
   #lastId = 0;
 
@@ -109,13 +109,14 @@ export class EngineWindows
     const open = (bounds: Partial<Rect>) => this.#open(window, launch, bounds);
     this.#openers.set(window, open);
     watchPulse(window.frame);
-    // Storage in memory ends with its last page, and a private window without tabs is still the same session.
+    // Storage in memory ends with its last page. A private window without tabs is still the same session, so a hidden page keeps the
+    // storage.
     if (!options.session.persistent) window.contents.on('stop-loading', () => void this.#keepStorage(window));
     void open(options.bounds);
     return window;
   }
 
-  /** Later, since the window's first tab keeps it as well, and is what the user waits for. */
+  /** Opens the hidden page later: the window's first tab keeps the storage as well, and is what the user waits for. */
   async #keepStorage(window: EngineWindow): Promise<void> {
     await this.#untilAlone(window.contents.session);
     if (window.destroyed) return;
@@ -124,7 +125,7 @@ export class EngineWindows
     else window.once('closed', () => page?.close());
   }
 
-  /** Until the last page in a session's storage goes, for a while at most. */
+  /** Waits until the last page in a session's storage goes, for a while at most. */
   async #untilAlone(session: Page['session']): Promise<void> {
     const alone = new AbortController();
     const watch = (page: Contents) => {
@@ -189,7 +190,7 @@ export class EngineWindows
     };
     this.#watchStart(window, target, startAgain);
     this.#watchPage(window, target, startAgain);
-    // One that was there before its window may have died meanwhile, and only who asks is told.
+    // A page that was there before its window may have died meanwhile, and the engine tells only those who ask.
     void target.connection.send('Inspector.enable', {}, target.sessionId);
     await window.placed(target.connection, target.targetId, bounds).catch(() => {}); // closed or gone with the engine meanwhile
   }
@@ -205,7 +206,7 @@ export class EngineWindows
     const look = async () => {
       if (looking) return;
       looking = true;
-      // Asked directly: the page itself waits for a document that it may never hear of. Before its own it has a blank one.
+      // We ask the page directly, since it waits for a document that it may never hear of. Before its own document it has a blank one.
       const [host, state] = await send('Page.createIsolatedWorld', { frameId: targetId, worldName: HOST_WORLD })
         .then(({ executionContextId }) =>
           send('Runtime.evaluate', {
@@ -392,7 +393,7 @@ export class EngineWindows
   }
 }
 
-/** What a page was told before its first script takes the place of what it was told the time before. */
+/** A launch that can happen again: what the page is told before its first script replaces what it was told the time before. */
 function repeatable({ prepare, ...launch }: Launch): Launch {
   const scripts: string[] = [];
   return {
@@ -401,7 +402,7 @@ function repeatable({ prepare, ...launch }: Launch): Launch {
       for (const identifier of scripts) void send('Page.removeScriptToEvaluateOnNewDocument', { identifier });
       prepare((method, params) => {
         const answer = send(method, params);
-        // Chromium 156 answers for a page that has died that it has, and does it all the same, but for one load alone.
+        // Chromium 156 refuses a script for a page that has died, and lays it all the same, but for one load alone.
         void answer.then(({ identifier }) => identifier && scripts.push(identifier)).catch(() => {});
         return answer;
       });

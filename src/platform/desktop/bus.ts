@@ -73,7 +73,7 @@ export async function connectBus(address: string, { timeout = 2000 } = {}): Prom
   const socket = connectSocket(socketPath(address));
   socket.unref(); // the desktop alone keeps no program running
   const bus = new Connection(socket);
-  // Counted in steps: at a start this process may be at work for so long that the answer waits for us, and not we for it.
+  // The patience is counted in steps: at a start this process may be so busy that the answer has long come when we look at the clock.
   let left = timeout / STEP_MS;
   const timer = setInterval(() => {
     if (--left <= 0) socket.destroy(new Error('The message bus does not answer'));

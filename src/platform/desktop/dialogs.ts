@@ -86,7 +86,7 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
         width: WIDTH,
         height: estimate(message, detail, many ? buttons.length : 1),
         text: `${ICONS[type]}<div><h2>${escape(message)}</h2>${detail && `<p>${escape(detail)}</p>`}</div>`,
-        // The way out stands first in the row, and alone below a list.
+        // "Cancel" stands first in the row, and alone below a list.
         buttons: many
           ? `<div class="column">${others}</div><div class="row">${draw(cancel)}</div>`
           : `<div class="row">${draw(cancel)}${others}</div>`,

@@ -18,8 +18,8 @@ export type DrawOptions = { width?: number; type: 'image/png' | 'image/jpeg'; qu
 
 const base64 = (bytes: Uint8Array) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64');
 
-// Drawn there and not here: pictures come from outside, and the page's process is the one made for them.
-// "toDataURL", since a hidden page gets its blobs only after a second.
+// Drawn in the page and not in this process: pictures come from outside, and the page's process is the one made for them. "toDataURL",
+// since a hidden page gets its blobs only after a second.
 const draw = (bytes: Uint8Array, width: number | undefined, result: string) => `(async () => {
   const bytes = Uint8Array.fromBase64('${base64(bytes)}');
   const picture = await createImageBitmap(new Blob([bytes])).catch(async () => {

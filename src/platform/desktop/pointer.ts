@@ -3,7 +3,7 @@ import type { Point } from '../window.ts';
 import type { XServer } from './x-server.ts';
 
 /**
- * In the units of window bounds, of which `scale` says how many pixels one has. Null where there is no X server of this
+ * Tells where the pointer is, in the units of window bounds; `scale` says how many pixels one has. Null where there is no X server of this
  * machine, or it does not answer.
  */
 export function createPointer(

@@ -7,7 +7,7 @@ import { type Bus, Variant } from './bus.ts';
 export type KeySource = { name: string; fetch(): Promise<Uint8Array | null>; askOwner?(): Promise<boolean | null> };
 
 const LABEL = 'Quib Vantle';
-/** Who has typed the password need not do so again for as long. */
+/** Whoever has typed the password need not type it again for so long. */
 const KNOWN_MS = 5 * 60_000;
 
 /**
@@ -96,7 +96,10 @@ const speakTo =
   (path: string, iface: string, member: string, signature: string, ...args: unknown[]) =>
     bus.call({ to: SERVICE, path, iface: `${IFACE}.${iface}`, member, signature, args, timeout: 30_000 });
 
-/** The keyring asks only when it is locked. Where nothing can ask, as on a desktop that tells its programs of no display, it would stay so. */
+/**
+ * Has the keyring ask for the password, which it does only when it is locked. Where nothing can ask, as on a desktop that tells its
+ * programs of no display, it would stay locked.
+ */
 async function askSecretService(bus: Bus | null): Promise<boolean | null> {
   if (!bus || !(await bus.has(SERVICE)) || !(await bus.has(PROMPTER))) return null;
   await bus.call({ ...BUS, member: 'StartServiceByName', signature: 'su', args: [PROMPTER, 0], timeout: 5000 });
@@ -160,7 +163,7 @@ async function fetchFromSecretService(bus: Bus | null): Promise<Uint8Array | nul
     if (foundNow) return foundNow;
   }
   const key = randomBytes(32);
-  const mayReplace = false; // whatever a lost key has sealed is lost with it
+  const mayReplace = false; // whatever is sealed with a lost key is lost with it
   const [, prompt] = (await call(
     collection,
     'Collection',

@@ -58,7 +58,7 @@ export async function takeInstance(
     const held = lockFile(path);
     if (held instanceof DatabaseSync) return await serve(held, addressFile);
     if (await handOver(addressFile, launch, until - Date.now())) return null;
-    if (held === 'damaged') truncateSync(path); // the same file still, so of several processes one gets its lock
+    if (held === 'damaged') truncateSync(path); // the file itself stays, so that only one of several processes gets its lock
     if (Date.now() >= until) {
       throw new ProfileInUse(
         `Another process uses the folder ${userData} but does not answer. End that process, then start again.`,
@@ -153,10 +153,10 @@ function freshAddress(addressFile: string): string {
   return Buffer.byteLength(near) < 100 ? near : join(mkdtempSync(join(tmpdir(), 'quib-vantle-')), 'instance.socket');
 }
 
-/** Needs no file that names it, which a full disk may not take. */
+/** An address that no file has to name, since a full disk may not take that file. */
 const nearAddress = (addressFile: string): string => join(dirname(addressFile), 'instance.socket');
 
-/** Nobody may be there: the other process is only starting, or is gone. */
+/** The address where later launches are heard. Nobody may be there: the other process is only starting, or is gone. */
 function readAddress(addressFile: string): string {
   try {
     const { address } = JSON.parse(readFileSync(addressFile, 'utf8')) as { address: unknown };

@@ -56,7 +56,7 @@ export class XServer {
   readonly closed: Promise<void>;
   readonly #socket: Socket;
   readonly #root: number;
-  /** By the number of the request, of which the server tells the lower half. */
+  /** Requests that wait for an answer, by their number, of which the server tells the lower half. */
   readonly #waiting = new Map<number, Answer>();
   readonly #names = new Map<string, Promise<number>>();
   #requests = 0;

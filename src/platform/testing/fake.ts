@@ -1,7 +1,7 @@
-/** Whoever needs more than the fake can do hears so, instead of waiting or getting something made up. */
+/** Tests that need more than the fake can do hear so, instead of waiting or getting something made up. */
 export const cannot = (what: string) => (): never => {
   throw new Error(`The fake platform cannot ${what}.`);
 };
 export const cannotYet = (what: string) => async () => cannot(what)();
-/** As messages between processes do. */
+/** A copy of the value, as a message between processes would bring it. */
 export const sent = <Value>(value: Value): Value => (value === undefined ? value : JSON.parse(JSON.stringify(value)));

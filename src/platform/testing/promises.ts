@@ -5,7 +5,7 @@ import type { Platform, Window } from '../index.ts';
 
 export type Subject = {
   platform: Pick<Platform, 'windows' | 'contents' | 'sessions' | 'channels'>;
-  /** Of a page that can be loaded. */
+  /** The address of a page that can be loaded. */
   address: string;
   /** Calls a channel as the window's own page does. */
   ask(window: Window, channel: string, ...args: unknown[]): Promise<unknown>;

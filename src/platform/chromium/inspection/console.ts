@@ -17,7 +17,7 @@ const LEVELS: Record<string, ConsoleEntry['level']> = {
   assert: 'error',
   clear: 'clear',
 };
-/** Over all pages, so that a number is never met again. */
+/** Counts over all pages, so that no entry has a number that was there before. */
 let lastSeq = 0;
 
 export class PageConsole {
@@ -25,7 +25,7 @@ export class PageConsole {
   #entries: ConsoleEntry[] = [];
   #untold: ConsoleEntry[] = [];
   #timer: NodeJS.Timeout | undefined;
-  /** So many may be told now. A page that begins has much to say, and may. */
+  /** How many entries may be told now. A page that begins has much to say, and may. */
   #allowed = MOST;
   #lastTold = 0;
   document = 0;

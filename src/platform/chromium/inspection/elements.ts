@@ -59,7 +59,7 @@ export class PageElements {
 
   async element(pointed: Pointed): Promise<SeenElement> {
     const nodeId = await this.#find(pointed);
-    // Styles are told of documents that are known in whole; the agent needs both.
+    // The engine tells styles only where it also watches the document, so both are switched on.
     await (this.#styles ??= this.#send('DOM.enable').then(() => this.#send('CSS.enable')));
     const { node } = await this.#send('DOM.describeNode', { backendNodeId: nodeId });
     const known = await this.#known(nodeId);
@@ -135,7 +135,7 @@ export class PageElements {
 
   async #known(id: number): Promise<number> {
     const push = () => this.#send('DOM.pushNodesByBackendIdsToFrontend', { backendNodeIds: [id] });
-    // Refused as long as nobody has asked for the document.
+    // The engine refuses as long as nobody has asked for the document.
     const { nodeIds } = await push().catch(() => this.#send('DOM.getDocument', { depth: 0 }).then(push));
     return nodeIds[0];
   }

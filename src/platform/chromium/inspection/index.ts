@@ -27,7 +27,10 @@ const LONGEST_PROFILE_MS = 60_000;
 /** Counts over all pages; see `Document` in shared/inspected.ts. */
 let lastDocument = 0;
 
-/** A document's files so far, with times of the day. A frame's own stands among those of the page around it. */
+/**
+ * A script that lists the files that a document has loaded so far, with times of the day. A frame's own document is in the list of the page
+ * around it.
+ */
 const loaded = (
   isMain: boolean,
 ) => `[...${isMain ? `performance.getEntriesByType('navigation')` : '[]'}, ...performance.getEntriesByType('resource')].map((entry) => ({
@@ -45,7 +48,7 @@ export async function inspect({ connection, targetId }: Target, url: () => strin
 
 const ways = new WeakMap<Connection, Promise<string>>();
 
-/** A second way to the engine: on the first one, a page that is attached is a new page. */
+/** A second way to the engine. On the first one every page that is attached counts as a new page. */
 export function besides(connection: Connection): Promise<string> {
   let way = ways.get(connection);
   if (!way) {
@@ -61,7 +64,7 @@ export function besides(connection: Connection): Promise<string> {
 }
 const endings = new Map<string, () => void>();
 
-/** `ended` is called when what a session of the second way belongs to has gone. */
+/** Calls `ended` when the page or worker of a session on the second way has gone. */
 export const onDetached = (sessionId: string, ended: () => void): void => void endings.set(sessionId, ended);
 
 class PageInspection extends Emitter<InspectionEvents> implements Inspection {
@@ -72,10 +75,10 @@ class PageInspection extends Emitter<InspectionEvents> implements Inspection {
   readonly #console = new PageConsole((entry) => this.emit('console', entry));
   readonly #network: PageNetwork;
   readonly #elements = new PageElements((method, params) => this.#send(method, params));
-  /** Of the page, its frames in other processes and its workers. */
+  /** The sessions of the page, its frames in other processes and its workers. */
   readonly #sessions = new Set<string>();
   readonly #contexts = new Map<string, { sessionId: string; contextId: number; isMain: boolean }>();
-  /** Holds for frames and workers that are still to come. */
+  /** Commands that also hold for frames and workers that are still to come. */
   readonly #settings = new Map<string, Fields>();
   #changing: NodeJS.Timeout | undefined;
   #looking: NodeJS.Timeout | undefined;
@@ -242,7 +245,7 @@ class PageInspection extends Emitter<InspectionEvents> implements Inspection {
     }, CHANGE_MS);
   }
 
-  /** `again`: what has just come may not be in the page's own record yet. */
+  /** `again`: look a second time, since what has just come may not be in the page's own record yet. */
   #lookAtLoaded(ms: number, again = false): void {
     this.#looking ??= setTimeout(async () => {
       const files = await Promise.all(

@@ -41,11 +41,11 @@ export class PageNetwork {
   readonly #seen = new Map<string, Seen>();
   readonly #untold = new Set<Seen>();
   #timer: NodeJS.Timeout | undefined;
-  /** Orders what was heard; about the time of day. */
+  /** When something was heard last. Orders the news, and is about the time of day. */
   #last = 0;
   document = 0;
 
-  /** `wantLoaded`: something ended whose beginning nobody saw. */
+  /** `wantLoaded` is called when a request ended whose beginning nobody saw. */
   constructor(mainFrame: string, emit: (entry: NetworkEntry) => void, wantLoaded: () => void) {
     this.#mainFrame = mainFrame;
     this.#emit = emit;
@@ -56,7 +56,7 @@ export class PageNetwork {
     return [...this.#seen.values()].filter((entry) => entry.ts > ts).map(told);
   }
 
-  /** The request that a document came with is part of it. Others that were to bring one have brought a file, or nothing. */
+  /** The request that brought a document is part of that document. Other requests for one have brought a file, or nothing. */
   went(document: number, loader: string): void {
     for (const entry of this.#seen.values()) {
       if (entry.document !== document || entry.loader === loader) continue;
@@ -107,7 +107,7 @@ export class PageNetwork {
     }
   }
 
-  /** What the page's own list has more of than we saw end. */
+  /** Adds the files of the page's own list whose requests we did not see end. */
   add(files: Loaded[]): void {
     const known = new Map<string, number>();
     for (const { url, state, type, document } of this.#seen.values())

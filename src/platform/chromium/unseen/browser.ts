@@ -12,22 +12,22 @@ import { LEAVING_MS, NO_TOOLS_FOLDER, waitForProfile, withoutTools } from '../en
 import type { ScriptText } from '../page-scripts.ts';
 import { EnginePage } from './page.ts';
 
-/** With these a page would open the user's mail program, or any other. */
+/** Programs by which a page could open the user's mail program, or any other. */
 const OPENERS = ['xdg-open', 'xdg-email', 'gio', 'gvfs-open', 'kde-open', 'kde-open5'];
 
 export type UnseenOptions = {
-  /** A folder that is its own and goes with it. */
+  /** A folder for this engine alone, which goes with it. */
   profile: string;
   program?: string | undefined;
   proxy: number | null;
-  /** What the user's own pages say; an engine without windows would say that it has none. */
+  /** What the user's own pages say of the browser. An engine without windows would say that it has none. */
   userAgent: string;
   /** Base64 SHA-256 of public keys whose certificates need no authority. */
   trustedKeys: string[];
   scriptText: ScriptText;
 };
 
-/** The one before has ended, and its folder is gone. */
+/** Resolves when the engine before this one has ended, and its folder is gone. */
 let before: Promise<unknown> = Promise.resolve();
 
 export async function startUnseen(options: UnseenOptions): Promise<UnseenBrowser> {
