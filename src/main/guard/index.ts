@@ -114,7 +114,7 @@ function gestureGuard(shell: Shell) {
     return true;
   };
 
-  /** The page has put another window in the place of the link that was clicked. */
+  /** Opens the link that was clicked, when the page has opened another window in its place. */
   const restore = (
     context: ShellWindowContext,
     opener: Contents,

@@ -7,8 +7,8 @@ import { DatabaseSync } from 'node:sqlite';
 import { setTimeout } from 'node:timers/promises';
 
 /**
- * Files beside the database that may alone hold what the browser has written lately. With them SQLite also repairs the copy of a
- * half-written file.
+ * Files beside the database that may alone hold what the browser has written lately. With them the copy of a half-written database is set
+ * right when it is opened.
  */
 const COMPANIONS = ['-wal', '-journal'];
 const TRIES = 5;

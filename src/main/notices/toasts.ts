@@ -89,7 +89,7 @@ export function downloadsToast(records: ToastedDownload[], { canOpen = true } = 
   const isRunning = ({ state }: ToastedDownload) => state === 'progressing';
   const rows = records
     .filter(({ state }) => state !== 'cancelled')
-    .toSorted((a, b) => Number(isRunning(b)) - Number(isRunning(a))); // a running one would be out of sight below the others
+    .toSorted((a, b) => Number(isRunning(b)) - Number(isRunning(a))); // running ones first, so that they are in sight
   if (rows.length === 0) return null;
   const count = (state: string) => rows.filter((row) => row.state === state).length;
   const [active, done, failed] = [count('progressing'), count('completed'), count('failed')];
