@@ -7,7 +7,10 @@ import { importBookmarksToTabGroups } from './saved-tabs.ts';
 import type { PageStorage } from './storage.ts';
 
 const DONE_KEY = 'quib-bookmarks-to-tab-groups-v1';
-/** By then the main process has written the tabs to the disk. Should it end before, the next start finds the bookmarks again. */
+/**
+ * When the old bookmarks are removed: by then the main process has written the tabs to the disk. If it ends sooner, the next start
+ * finds the bookmarks again.
+ */
 const SAVED_MS = 10_000;
 
 export function foldBookmarks(

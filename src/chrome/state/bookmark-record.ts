@@ -7,7 +7,7 @@ export type Bookmark = {
   title: string;
   createdAt: number;
   folderId: string | null;
-  /** The folder's path, for readers that know no folders. It decides nothing. */
+  /** The path of the folder, for older versions that know no folders. Nothing here depends on it. */
   folder?: string;
 };
 export type BookmarkFolder = { id: string; title: string; parentId: string | null; order: number; createdAt: number };
@@ -49,7 +49,7 @@ export function parseBookmarks(text: string | null): BookmarkStoreData {
   try {
     value = JSON.parse(text ?? 'null');
   } catch {
-    /* reads as empty */
+    /* a record that cannot be read counts as empty */
   }
   if (value?.version === 1 && Array.isArray(value.bookmarks)) return migrateV1(value.bookmarks);
   return value?.version === 2 ? normalizeV2(value) : emptyBookmarks();
@@ -66,7 +66,10 @@ export function isBaseBookmark(value: any): value is Bookmark {
   );
 }
 
-/** The first version had a folder's title with each bookmark, and no folders. Each reading gives them the same ids. */
+/**
+ * Reads a record of the first version, which had a folder's title with each bookmark and no folders. The folders get the same ids at
+ * each reading.
+ */
 export function migrateV1(list: unknown[]): BookmarkStoreData {
   const taken = new Set<string>();
   const folders = new Map<string, BookmarkFolder>();
@@ -106,7 +109,7 @@ export function normalizeV2({ bookmarks, folders }: { bookmarks?: unknown; folde
   };
 }
 
-/** Neither in a circle nor too deep. */
+/** Whether a folder can be reached from the top: it lies neither in a circle nor too deep. */
 function isReachable(folder: BookmarkFolder, folders: Map<string, BookmarkFolder>): boolean {
   const met = new Set([folder.id]);
   for (let { parentId } = folder; parentId !== null; parentId = folders.get(parentId)!.parentId) {

@@ -30,7 +30,7 @@ export const BOOKMARK_STORAGE_KEY = 'quib-browser-bookmarks-v1';
 /** A folder is named by its id, or by the title of one at the top, which is made when there is none. */
 type FolderChoice = { folderId?: string | null; folder?: string };
 export type BookmarkInput = { url: string; title?: string } & FolderChoice;
-/** Of a page, the source's own folder. */
+/** A bookmark of another browser; `importFolderId` is the folder that it had there. */
 export type SourceBookmark = BookmarkInput & { importFolderId?: string };
 export type SourceFolder = { id: string; title: string; parentId?: string | null };
 type Counts = { duplicates: number; rejected: number };
@@ -53,7 +53,7 @@ export class BookmarkStore {
     return parseBookmarks(this.#storage?.getItem(BOOKMARK_STORAGE_KEY) ?? null);
   }
 
-  /** What finds no room is not stored, and nobody is told. */
+  /** Stores the record. What finds no room is left out, and nobody is told. */
   write(data: BookmarkStoreData): void {
     if (!this.#storage) return;
     const stored: BookmarkStoreData = {
@@ -168,7 +168,7 @@ export class BookmarkStore {
 
   // Bookmarks
 
-  /** A page that has one already gets no second: it comes to the front. */
+  /** Adds a bookmark. A page that has one already gets no second: its bookmark comes to the front. */
   add(page: BookmarkInput): Bookmark | null {
     const url = bookmarkSafeUrl(page.url);
     if (!url) return null;
@@ -203,7 +203,7 @@ export class BookmarkStore {
       .slice(0, Math.max(0, limit));
   }
 
-  /** Null when the page had one, which is gone now. */
+  /** Adds or removes a page's bookmark. Null when it was removed. */
   toggle(page: BookmarkInput): Bookmark | null {
     return this.remove(page.url) ? null : this.add(page);
   }
@@ -268,7 +268,7 @@ export class BookmarkStore {
     return this.removeMany(ids);
   }
 
-  /** A folder in which there is something else by now stays. */
+  /** Takes an import back. A folder stays when it holds something else by now. */
   rollbackHierarchicalImport(bookmarkIds: string[], folderIds: string[]): number {
     const data = this.read();
     const undone = new Set(bookmarkIds.filter((id) => typeof id === 'string' && id.length <= BOOKMARK_ID_LIMIT));
@@ -287,7 +287,7 @@ export class BookmarkStore {
     return removed;
   }
 
-  /** Parents come before their children; a child that comes first goes to the top. */
+  /** Adds the folders of an import. Parents should come before their children; a child that comes first goes to the top. */
   #importFolders(data: BookmarkStoreData, sourceFolders: SourceFolder[]) {
     const folderIds = new Map<string, string>();
     const depths = new Map(folderView(data).map(({ id, depth }) => [id, depth]));
@@ -359,7 +359,7 @@ function withDescendants(data: BookmarkStoreData, id: string): Set<string> {
   return inside;
 }
 
-/** Of several with one address the first counts. */
+/** The pages that have no bookmark yet. Of several with one address the first counts. */
 function newPages<Page extends BookmarkInput>({ bookmarks }: BookmarkStoreData, pages: Page[]) {
   const known = new Set(bookmarks.map(({ url }) => url));
   const fresh: { url: string; page: Page }[] = [];

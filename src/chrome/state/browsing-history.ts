@@ -35,9 +35,9 @@ export class BrowsingHistoryStore {
   readonly #keeper: HistoryKeeper;
   readonly #now: () => number;
   readonly #listeners = new Set<() => void>();
-  /** Where each open tab has been; reaches storage only when the tab closes. */
+  /** Where each open tab has been. This is stored only when the tab closes. */
   readonly #tabNavigation = new Map<string, ClosedTabNavigation>();
-  /** Closed tabs with their addresses as they were. What is stored holds none of their secrets. */
+  /** Closed tabs with their full addresses, for this window alone. The stored addresses hold no secrets. */
   readonly #closedWhole = new Map<string, { url: string; navigation: ClosedTabNavigation }>();
 
   constructor(storage: PageStorage | null, now: () => number = Date.now) {
@@ -90,7 +90,7 @@ export class BrowsingHistoryStore {
     this.#forget(this.read().history.filter((entry) => entry.id === id));
   }
 
-  /** Both ends included. Answers what was removed; `importMany` brings it back. */
+  /** Removes the visits between two times, both included. Answers what was removed; `importMany` brings it back. */
   removeRange(from: number, to: number): HistoryEntry[] {
     return this.#forget(
       this.read().history.filter(({ lastVisitedAt }) => lastVisitedAt >= from && lastVisitedAt <= to),
@@ -143,7 +143,7 @@ export class BrowsingHistoryStore {
     return this.recordClosedTabs([tab])[0] ?? null;
   }
 
-  /** Null for a tab that is not worth remembering. */
+  /** Remembers closed tabs. Null for a tab that is not worth remembering. */
   recordClosedTabs(tabs: ClosedTab[]): (RecentlyClosedEntry | null)[] {
     const closedAt = this.#now();
     const entries = tabs.map((tab) => this.#closedEntry(tab, closedAt));
@@ -225,7 +225,7 @@ export class BrowsingHistoryStore {
     return this.#tabNavigation.get(tabId);
   }
 
-  /** How the page at this very address was left; null when the tab showed another one last. */
+  /** How the tab has left the page at this very address; null when the tab showed another page last. */
   tabPlace(
     tabId: string,
     url: string,

@@ -30,18 +30,18 @@ import type { ChromeState, CommandContext } from './types.ts';
 export type ChatAction = { id: number; type: ChatActionType; conversationId: string };
 export type ChatActionResult = { type: ChatActionType; conversationId: string; ok: boolean; error?: string };
 export type ChatCompanionSnapshot = ChatList & {
-  /** The conversation that the panel is to open. */
+  /** The conversation that the panel is to open next. */
   targetConversationId: string | null;
-  /** Rises with each wish, since the same one may be wanted again. */
+  /** Rises with each wish to open a conversation, since the same one may be wanted again. */
   targets: number;
-  /** A list has come since this page started. */
+  /** Whether the chat has told its list since this page started. */
   live: boolean;
   /** Actions that were asked for and not answered yet. */
   actions: (ChatAction & { handed?: true })[];
   actionResult: ChatActionResult | null;
-  /** The last try to get the list is over, however it went. */
+  /** Whether the last try to get the list is over, however it went. */
   settled: boolean;
-  /** Rises with each new try, which gets a page of its own. */
+  /** Rises with each new try to get the list. Each try has a page of its own. */
   attempt: number;
 };
 
@@ -101,20 +101,20 @@ export function chatConversationFeedTimedOut(): void {
   if (conversations.length === 0) forgetCache();
 }
 
-/** All of them, or as many as the chat ever tells. */
+/** Whether all conversations are known, or as many as the chat ever tells. */
 export const isListed = ({ live, complete, conversations }: ChatCompanionSnapshot): boolean =>
   live && (complete || conversations.length === MAX_CHAT_CONVERSATIONS);
 
-/** Elsewhere the chat is only asked when the user opens it. */
+/** Whether this window asks the chat for its list by itself. Other windows ask only when the user opens the chat. */
 export const loadsChats = ({ privateWindow, profile }: Pick<ChromeState, 'privateWindow' | 'profile'>): boolean =>
   host.desktop !== null && !privateWindow && !profile;
 
-/** Somebody waits for the list, or it is old: once more, with a new page. */
+/** Asks for the list once more, with a new page: somebody waits for the list, or it is old. */
 export const loadChatConversations = (): void =>
   change({ settled: false, complete: false, attempt: chatCompanionSnapshot().attempt + 1 });
 
 let isInBurst = false;
-/** Somebody has written while the chat is closed. One list tells of all that comes in the same moment. */
+/** Hears that somebody has written while the chat is closed. All messages of one moment cause one request for the list. */
 export function hearChatNews(): void {
   if (isInBurst) return;
   isInBurst = true;
@@ -124,7 +124,7 @@ export function hearChatNews(): void {
   }, BURST_MS);
 }
 
-/** The chat in a tab knows what there is as well, though not what the panel shows. */
+/** Takes the list from a chat in a tab. That chat does not know which conversation the panel shows. */
 export const hearChatTab = (list: unknown): void =>
   updateChatConversationMetadata({
     ...(list as object),
@@ -149,14 +149,14 @@ export function requestChatAction({ type, conversationId: wanted }: Omit<ChatAct
   }, ACTION_MS);
 }
 
-/** The chat app has it now. It counts until it is answered. */
+/** Notes that the chat app has got the action. The action stays until the chat says what came of it. */
 export function ackChatAction(id: number): void {
   const { actions } = chatCompanionSnapshot();
   if (actions.some((action) => action.id === id && !action.handed))
     change({ actions: actions.map((action) => (action.id === id ? { ...action, handed: true } : action)) });
 }
 
-/** Nobody answered. The action must not be carried out later, so the page that may still be at it goes too. */
+/** Gives up an action that nobody has answered. It must not be carried out later, so the page that may still work on it is replaced. */
 function giveUpChatAction(id: number): void {
   const { actions, attempt } = chatCompanionSnapshot();
   change({ actions: actions.filter((action) => action.id !== id), attempt: attempt + 1 });
@@ -169,12 +169,12 @@ export function reportChatActionResult(raw: unknown): void {
   const problem = boundedText(error, 200);
   const { actions } = chatCompanionSnapshot();
   const done = actions.find((action) => action.type === type && action.conversationId === id);
-  if (!done) return; // nobody has asked for it, or nobody waits any more
+  if (!done) return; // nobody has asked for this action, or nobody waits for it any more
   change({ actions: actions.filter((action) => action !== done) });
   showResult({ type: done.type, conversationId: id, ok: ok === true, ...(problem && { error: problem }) });
 }
 
-/** Says what came of an action. That of a removal is told by the dialog that waits for it. */
+/** Says what came of an action, except for a removal: the dialog that waits for that one tells. */
 function showResult(actionResult: ChatActionResult): void {
   const { type, ok, error } = actionResult;
   change({ actionResult });
@@ -188,10 +188,10 @@ export function clearChatActionResult(): void {
 export const targetChatConversation = (targetConversationId: string | null): void =>
   change({ targetConversationId, targets: chatCompanionSnapshot().targets + 1 });
 
-/** The panel has closed: nothing is shown any more, nor to be shown. */
+/** Called when the panel has closed: no conversation is shown any more, and none is to be opened. */
 export const leaveChat = (): void => change({ activeConversationId: null, targetConversationId: null });
 
-/** As it will be once the chat has done what it was asked. */
+/** The conversations as they will be once the chat has done what it was asked. */
 export function shownConversations({ conversations, actions }: ChatCompanionSnapshot): ChatConversation[] {
   const pins = new Map(
     actions.filter(({ type }) => type !== 'remove').map(({ conversationId, type }) => [conversationId, type === 'pin']),
@@ -244,7 +244,7 @@ export function setChatCompanionWebContentsId(id: number): void {
 type Window = Pick<CommandContext, 'dispatch' | 'getState'>;
 
 let wantsKeyboard = false;
-/** The user has asked for the chat and waits for it. */
+/** Whether the user has asked for the chat and waits for it. */
 export const isChatWanted = (): boolean => wantsKeyboard;
 /** Whether the user wanted the conversation in order to write there. True once. */
 export function takeChatKeyboard(): boolean {
@@ -253,7 +253,7 @@ export function takeChatKeyboard(): boolean {
   return wanted;
 }
 
-/** The conversation, or without one whatever the chat shows by itself. */
+/** Opens a conversation, or without an id whatever the chat shows by itself. */
 export function openChat({ dispatch, getState }: Window, conversationId?: string): void {
   if (host.phone) return void host.phone.tell('open-chat-conversation', conversationId ? { conversationId } : {});
   wantsKeyboard = true;
@@ -266,7 +266,7 @@ export function openChat({ dispatch, getState }: Window, conversationId?: string
   dispatch({ ui: { panel: chatPanel(config, ui.panel) } });
 }
 
-/** The panel hands it over once the chat is there. A phone's app opens the chat with it. */
+/** Hands something to the chat. The panel keeps it until the chat is there; a phone's app opens the chat with it. */
 export function shareWithChat(window: Window, chatShare: ChatShare): void {
   if (host.phone) {
     const target = mobileChatShareUrl(chatShare, settings().chatUrl);
@@ -276,7 +276,7 @@ export function shareWithChat(window: Window, chatShare: ChatShare): void {
   window.dispatch({ ui: { chatShare } });
 }
 
-/** A press on the conversation that the panel shows closes it. */
+/** Opens a conversation. When the panel shows it already, the press closes the panel. */
 export function selectChat(window: Window, conversationId: string): void {
   const { activeConversationId } = chatCompanionSnapshot();
   const action = chatConversationAction(isChatOpen(window.getState()), activeConversationId, conversationId);
@@ -305,7 +305,7 @@ function readCache(): ChatConversation[] {
 }
 const forgetCache = () => guarded(() => pageStorage().removeItem(CACHE));
 
-/** Without storage the list is asked for at each start. */
+/** Does something with the storage. Where there is none, the list is asked for at each start. */
 function guarded<Value>(work: () => Value): Value | undefined {
   try {
     return work();

@@ -9,14 +9,14 @@ import type { ChromeAction, ChromePatch, ChromeState, DockSlice } from './types.
 type Removed<T> = { value: T; index: number };
 export type ClosedUndo = {
   tabs: Removed<ChromeTab>[];
-  /** What went with the tabs, and where they stood: that may be gone as well by the time they come back. */
+  /** The apps and groups of the closed tabs, and where they stood: they may be gone as well by the time the tabs come back. */
   apps: Removed<DockApp>[];
   groups: Removed<TabGroup>[];
   /** The tab that was opened because none was left. */
   seed: ChromeTab | null;
 };
 
-/** Gives what was remembered, by tab. */
+/** Remembers the tabs that a patch closes. Answers their entries in the history, by tab. */
 export function rememberRemovedTabs(state: ChromeState, patch: ChromeAction): Map<string, RecentlyClosedEntry | null> {
   const removed = closedIn(state.tabs, tabsOf(patch)).map(({ value }) => value);
   if (removed.length === 0) return new Map();
@@ -31,7 +31,7 @@ export function closeTabOfPage({ getState, dispatch }: ChromeStore, tabId: strin
   dispatch(patch);
 }
 
-/** Null when the patch closes no tab. */
+/** What a patch closes, so that it can come back. Null when the patch closes no tab. */
 export function captureClosed(state: ChromeState, action: ChromeAction): ClosedUndo | null {
   const tabs = closedIn(state.tabs, tabsOf(action));
   if (tabs.length === 0) return null;
@@ -45,7 +45,7 @@ export function captureClosed(state: ChromeState, action: ChromeAction): ClosedU
   };
 }
 
-/** Saved pages stay in the list. */
+/** The tabs that are closed in `next`. Saved pages that were closed count too, though they stay in the list. */
 function closedIn(tabs: ChromeTab[], next = tabs): Removed<ChromeTab>[] {
   if (next === tabs) return [];
   const left = new Map(next.map((tab) => [tab.id, tab]));
@@ -55,7 +55,7 @@ function closedIn(tabs: ChromeTab[], next = tabs): Removed<ChromeTab>[] {
   });
 }
 
-/** `also` names some that are wanted wherever they are. */
+/** The records that `kept` no longer has. `also` names further ones that are wanted in any case. */
 function missing<T extends { id: string }>(all: T[], kept: T[], also = new Set<string | null>()): Removed<T>[] {
   if (all === kept && also.size === 0) return [];
   const ids = new Set(kept.map(({ id }) => id));
@@ -69,9 +69,9 @@ export function tabsThatSleep({ tabs }: Pick<ChromeState, 'tabs'>, next: ChromeT
   return next.filter((tab) => tab.hibernated && awake.has(tab.id) && !wasPutAway(tab)).map(({ id }) => id);
 }
 
-/** Everything stands where it stood: an app with its tile, and the last tab with its groups. */
+/** Brings closed tabs back to where they stood: an app with its tile, and the last tab with its groups. */
 export function restoreClosed(state: ChromeState, { tabs, apps, groups, seed }: ClosedUndo): ChromePatch {
-  // What the window showed since nothing else was left has served, unless somebody has used it.
+  // The tab that was opened because none was left goes again, unless somebody has used it.
   const isUnused = state.tabs.some(({ id, url, canGoBack }) => id === seed?.id && url === seed.url && !canGoBack);
   const dock = isUnused
     ? {
@@ -106,7 +106,7 @@ function putBack<T extends { id: string }>(list: T[], removed: Removed<T>[]): T[
   );
 }
 
-/** What a patch made for `before` closes, closed in a state that has changed since. */
+/** Closes in the state `now` what a patch made for `before` closes. */
 export function closeLater(
   before: ChromeState,
   { tabs = before.tabs, apps = before.apps }: Partial<DockSlice>,

@@ -9,17 +9,23 @@ import type { ChromeState, CommandContext, MenuRow } from './types.ts';
 export type { CommandContext, RunCommand } from './types.ts';
 
 export type Command = {
-  /** What keys (`shared/keys.ts`), menus and the main process call it. */
+  /** The name by which keys (`shared/keys.ts`), menus and the main process call the command. */
   name: string;
   label: string;
   icon?: LucideIcon;
-  /** Where the palette lists it, and further words by which it is found there. Without: not at all. */
+  /**
+   * Where the palette lists the command, and further words by which it is found there. The palette does not list a command without
+   * this.
+   */
   palette?: { group: PaletteGroup; keywords?: string };
-  /** Its place in the main menu. */
+  /** The command's place in the main menu. */
   menu?: MenuPlace;
-  /** Why it cannot be done now; null when it can. */
+  /** Why the command cannot be carried out now; null when it can. */
   unless?(state: WindowState): string | null;
-  /** Nothing would change just now, so the palette leaves it out. Keys try all the same: the frame may learn of a change late. */
+  /**
+   * True when the command would change nothing just now, so that the palette leaves it out. Keys try all the same: the frame may learn
+   * of a change late.
+   */
   isIdle?(state: ChromeState): boolean;
   /** Absent for a row of the menu that only holds others. */
   run?(context: CommandContext, argument?: string): unknown;
@@ -54,7 +60,7 @@ export const notInPrivateWindows = ({ privateWindow }: WindowState): string | nu
 export const onlyInOrdinaryWindows = (state: WindowState): string | null =>
   notInPrivateWindows(state) ?? (host.phone || state.profile ? 'Only in windows of the default account' : null);
 
-/** For a command that is a row of the main menu with more behind it: shows what is there. */
+/** Opens the main menu at the row of a command that has more behind it. */
 export const showInMenu =
   (name: string): NonNullable<Command['run']> =>
   ({ dispatch }) =>
@@ -62,7 +68,7 @@ export const showInMenu =
 
 export const activeTab = (state: ChromeState): ChromeTab | null => tabById(state.tabs, state.activeTabId);
 
-/** An answer in words, for what else would end in silence. */
+/** Tells the user something in a notice, where a command would otherwise end in silence. */
 export function say(id: string, title: string, meta?: string): void {
   void host.desktop?.tell('show-browser-toast', { id, title, meta });
 }

@@ -16,5 +16,5 @@ export function changeConfig(dispatch: Dispatch, change: Partial<ChromeConfig>):
   });
 }
 
-/** What comes back now was changed again meanwhile; the newest state is still on its way. */
+/** Whether the settings that the host sends back were changed again meanwhile: the newest state is still on its way. */
 export const isConfigOutdated = (): boolean => unanswered > 1;

@@ -5,7 +5,7 @@ import { type ContentId, tabIdForWebContents } from './refs.ts';
 
 export type DockFailure = 'network' | 'renderer';
 export type DockMedia = { state: 'playing' | 'paused'; webContentsId?: number };
-/** Never changed in place. */
+/** A new record replaces this one after each change. */
 export type DockStatus = {
   revision: number;
   failures: ReadonlyMap<string, DockFailure>;

@@ -1,8 +1,11 @@
-/** The first page is in sight before the window knows its tabs. What the user does with them by then happens once it does. */
+/**
+ * What the user does with tabs before the window knows them. The first page is in sight by then, so these acts wait and are done once
+ * the tabs are known.
+ */
 let waiting: (() => void)[] | null = [];
 const known = Promise.withResolvers<void>();
 
-/** The window knows its tabs. */
+/** Resolves when the window knows its tabs. */
 export const filled = known.promise;
 
 /** Does what the user wants once the window knows its tabs. */
@@ -11,7 +14,7 @@ export function whenFilled(act: () => void): void {
   else act();
 }
 
-/** Something that the user wants has yet to begin. */
+/** Whether something that the user wants has yet to begin. */
 export const isActing = (): boolean => !!waiting?.length;
 
 export function windowFilled(): void {

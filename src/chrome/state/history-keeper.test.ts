@@ -5,7 +5,7 @@ import type { PageStorage } from './storage.ts';
 const NOW = 1_800_000_000_000;
 let starts = 0;
 
-/** One disk; each start of the program has windows of its own that share it. */
+/** A storage that is shared by the windows of all starts of the program. */
 function disk({ room = Infinity, stored = 0 } = {}) {
   const values = new Map<string, string>();
   const clock = { now: NOW };

@@ -17,7 +17,10 @@ import { whenLeaving } from './when-leaving.ts';
 export const HISTORY_STORAGE_KEY = 'quib-browser-history-v1';
 const CHANGES_KEY = `${HISTORY_STORAGE_KEY}.`;
 const SAVE_DELAY_MS = 2000;
-/** How long the other windows keep a change, in case the writer ends first: out of sight its timers run once a minute. */
+/**
+ * How long the other windows keep a change, in case the writer ends before it has saved the change: out of sight a window's timers run
+ * once a minute.
+ */
 const KEEP_MS = 120_000;
 const LONG_RECORD = 50_000;
 const MOST_CHANGES = 100_000;
@@ -30,7 +33,10 @@ export class HistoryKeeper {
   readonly #ownKey = CHANGES_KEY + Math.random().toString(36).slice(2);
   #data: HistoryStoreData | null = null;
   #isWriter = false;
-  /** Not known to be saved, oldest first. A private session's are never saved, and a new window of it gets them all. */
+  /**
+   * Changes that may not be saved yet, oldest first. Those of a private session are never saved, and a new window of the session gets
+   * them all.
+   */
   #fresh: HistoryChange[] = [];
   /** The changes that are stored under this window's own key. */
   #saved: HistoryChange[] = [];
@@ -93,7 +99,7 @@ export class HistoryKeeper {
     for (const key of this.#adopted.splice(0)) storage.removeItem(key);
   }
 
-  /** What was visited by now is among the changes. */
+  /** Reads the record anew once the storage is loaded. Pages that were visited by then are among the changes. */
   #loaded(storage: PageStorage): void {
     this.#data = null;
     this.#shareSaving(storage);
@@ -125,16 +131,19 @@ export class HistoryKeeper {
     const write = () => {
       this.#isWriter = true;
       this.#adopt(this.#changeKeys());
-      return new Promise(() => {}); // for the life of the window
+      return new Promise(() => {}); // the lock is held as long as the window lives
     };
-    // Where pages have no locks, on phones, there is one window.
+    // On phones pages have no locks, but there is only one window.
     void (navigator.locks?.request(`${storage.name}history`, write) ?? write());
     storage.onChange((key) => {
       if (this.#isWriter && key.startsWith(CHANGES_KEY) && storage.getItem(key) !== null) this.#adopt([key]);
     });
   }
 
-  /** A window that hides may be about to go, and an earlier writer has gone: what they left is the writer's to keep. */
+  /**
+   * Takes over the changes under other windows' keys, and saves them. Their windows may be about to go when they hide, or are gone
+   * like an earlier writer.
+   */
   #adopt(keys: string[]): void {
     const changes = keys.flatMap((key) => parseChanges(this.#storage!.getItem(key))).sort(byTime);
     if (this.#data) this.#data = withChanges(this.#data, changes);
@@ -147,7 +156,7 @@ export class HistoryKeeper {
     return this.#storage?.keys().filter((key) => key.startsWith(CHANGES_KEY)) ?? [];
   }
 
-  /** When there is no room, the oldest visits go. */
+  /** Writes the whole record. When there is no room for it, the oldest visits go. */
   #putWhole(): boolean {
     for (
       let data = this.read();
@@ -175,8 +184,8 @@ export class HistoryKeeper {
 const byTime = (a: HistoryChange, b: HistoryChange) => a.at - b.at;
 
 /**
- * Of several changes to one visited page the last one says all, and a page may change its title ten times a second. What was to be
- * forgotten later on is in none of them: they may end on the disk.
+ * The changes that are still needed. Of several changes to one visited page the last one says all, and a page may change its title ten
+ * times a second. Entries that were to be forgotten later on are left out, since these changes may end on the disk.
  */
 function latest(changes: HistoryChange[]): HistoryChange[] {
   const seen = new Set<string>();

@@ -9,7 +9,10 @@ const MAX_ENTRIES = 10_000;
 const MAX_FOLDERS = 1000;
 const MAX_BOOKMARKS = 10_000;
 
-/** Without a source the user is asked for a file. Why one cannot be read is said by the main process. */
+/**
+ * Reads a source and opens the review. Without a source the user is asked for a file. When the file cannot be read, the main process
+ * tells why.
+ */
 export async function reviewImport(dispatch: Dispatch, sourceId?: string): Promise<void> {
   const reply = await host.desktop?.ask('import-bookmarks', sourceId ? { sourceId } : undefined);
   const review = importReview(reply);

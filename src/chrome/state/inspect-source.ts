@@ -6,14 +6,17 @@ import { type ContentId, contentIdsRef } from './refs.ts';
 import { StateCtx } from './store-context.ts';
 import type { ChromeState } from './types.ts';
 
-/** Nobody waits for this, and a page that loads changes much at once. */
+/**
+ * How long to wait before changes are told. While nobody inspects a page nobody waits for them, and a page that loads changes much at
+ * once.
+ */
 const PAUSE_MS = 500;
-/** Somebody wants to see a new page from its beginning. */
+/** The shorter wait while somebody inspects a page, and wants to see a new one from its beginning. */
 const LOOKED_MS = 50;
-/** While nobody looks: with thousands of tabs each message costs a little. */
+/** The longer wait once the main process has said that nobody inspects: with thousands of tabs each message costs a little. */
 const UNWATCHED_MS = 30_000;
 
-/** Whether the main process knows the tabs, or does not want to: pages of other accounts are not for the inspector. */
+/** Whether the main process knows the tabs. It refuses those of other accounts, whose pages are not for the inspector. */
 export type InspectSourceState = 'waiting' | 'ready' | 'refused';
 let told: InspectSourceState = 'waiting';
 /** How many parts of the frame follow the pages right now. */
@@ -58,7 +61,8 @@ export function InspectSource(): null {
       pause = PAUSE_MS;
       host.desktop?.bridge.inspect.setSource({ ...changes, revision: ++revision }).then(
         (answer) => {
-          if (answer?.unwatched && !lookers) [published, pause] = [null, UNWATCHED_MS]; // whoever comes then gets everything
+          // whoever wants to inspect a page later gets all tabs at once
+          if (answer?.unwatched && !lookers) [published, pause] = [null, UNWATCHED_MS];
           isTold(answer?.isRefused ? 'refused' : 'ready');
         },
         () => {
@@ -101,7 +105,10 @@ export function InspectSource(): null {
 
 type InspectSnapshot = ReturnType<typeof buildInspectSnapshot>;
 
-/** Tabs that were published as they are now go by their id alone, since thousands of them would hold the page up. Null for nothing new. */
+/**
+ * The changes since the tabs were last told, or null when there are none. A tab that has not changed is named by its id alone, since
+ * thousands of whole tabs would hold the page up.
+ */
 function changesSince(before: InspectSnapshot, now: InspectSnapshot) {
   const known = new Map(before.tabs.map((tab) => [tab.tabId, tab]));
   const same = (tab: InspectSnapshot['tabs'][number]) => {

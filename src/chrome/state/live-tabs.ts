@@ -20,7 +20,10 @@ export const touchMru = (mru: string[], id: string): string[] =>
 
 type Shown = Pick<ChromeState, 'tabs' | 'activeTabId' | 'split'>;
 
-/** Least recently used first. What the user sees always stays, and so does what is in use; also over the cap. */
+/**
+ * Which tabs go to sleep, those that were used least recently first. What the user sees always stays, and so does what is in use; also
+ * over the cap.
+ */
 export function tabsToEvict(
   { tabs, activeTabId, split }: Shown,
   mru: string[],

@@ -2,11 +2,14 @@
 export type Named = { title: string; url: string };
 export type Match<Page> = { page: Page; score: number };
 
-/** Cannot be typed, so no match reaches from one text into the next. */
+/** Stands between texts. It cannot be typed, so no match reaches from one text into the next. */
 const END = '\0';
 const HTTPS = 'https://';
 
-/** Made once for each state of a list: every key asks thousands of pages anew. */
+/**
+ * Wraps a function so that it makes its value only once for each state of a list: each key press asks about the same thousands of
+ * pages.
+ */
 export function oncePer<List extends object, Value>(make: (list: List) => Value): (list: List) => Value {
   const made = new WeakMap<List, Value>();
   return (list) => {
@@ -43,7 +46,7 @@ export class PageIndex<Page extends Named> {
     this.#text = texts.join(END) + END;
   }
 
-  /** In the order of the pages. */
+  /** The pages that match, in their order. */
   *matches(query: string): Generator<Match<Page>, void, undefined> {
     const wanted = query.trim().toLowerCase();
     for (let index = 0; index < this.#pages.length; index++) {

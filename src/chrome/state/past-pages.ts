@@ -5,7 +5,7 @@ import { indexOf } from './page-index.ts';
 
 export type PastPages = {
   subscribe(listener: () => void): () => void;
-  /** The same list until it changes, newest first; so is the next one. */
+  /** Visited pages, newest first. Like `closed`, this answers the same list until the list changes. */
   visited(): HistoryEntry[];
   closed(): RecentlyClosedEntry[];
   search(query: string, limit: number): HistoryEntry[];

@@ -34,7 +34,8 @@ export function createVerdictCache({
   const save = () => {
     clearTimeout(waiting);
     waiting = undefined;
-    // Most sites are none, and a page that is looked at again says so again: a list of all that was visited would only tell on people.
+    // Only web apps are stored. Most sites are none, and say so again when they are next visited. A list of them would only tell where
+    // somebody has been.
     writeJson(storage, VERDICTS, Object.fromEntries([...entries].filter(([, { v, sticky }]) => v.pwa || sticky)));
   };
   whenLeaving(() => waiting && save());
@@ -83,7 +84,7 @@ export function createVerdictCache({
     unexcludeOrigin(url: string) {
       if (excluded.delete(originFor(url))) saveExclusions();
     },
-    /** Seeded entries never age; those of the catalog win over those of the dock. */
+    /** Adds apps that are known without a visit. Their entries never age; those of the catalog win over those of the dock. */
     seedRegisteredApps(apps: { url: string; title: string; icon?: string }[], { registered = false } = {}) {
       let changed = false;
       for (const { url, title, icon } of apps) {
@@ -130,7 +131,7 @@ function largestSize(sizes = ''): number {
   );
 }
 
-/** Empty for an address without an origin of its own. */
+/** The origin of an address; empty for an address that has none. */
 function originFor(url: string): string {
   const origin = URL.parse(url)?.origin;
   return !origin || origin === 'null' ? '' : origin;
@@ -145,7 +146,7 @@ function readJson<T>(storage: PageStorage, key: string, valid: (value: unknown) 
   }
 }
 
-/** A cache that cannot be written serves until the page closes. */
+/** Stores a part of the cache. What cannot be stored still serves until the page closes. */
 function writeJson(storage: PageStorage, key: string, value: unknown): void {
   try {
     storage.setItem(key, JSON.stringify(value));

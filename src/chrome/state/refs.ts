@@ -6,22 +6,27 @@ export type FindOptions = { forward: boolean; findNext: boolean };
 /** Drives the page of the active tab, or the popup over it that is in use; does nothing while there is none. */
 export type ContentNav = {
   /**
-   * Gives the keys to the active page, at once or when it has something to show, unless the frame uses them by then. `since` is when
-   * the frame was done with them.
+   * Gives the keys to the active page, at once or when the page has something to show, unless the frame uses them by then. `since` is
+   * the moment when the frame was done with them.
    */
   takeKeyboard(since: number): void;
-  /** What the user has typed since then is for another part of the frame, wherever it is heard. */
+  /** What the user has typed after the moment `since` is for another part of the frame, wherever it is heard. */
   sendKeys(since: number): void;
-  /** Whether an element belongs to a page that is not to have the keys: another tab's, or one below its article. */
+  /**
+   * Whether an element belongs to a page that must not get the keys: the page of another tab, or one below its article in the reader.
+   */
   isElsewhere(element: Element): boolean;
-  /** The user has clicked or typed in the active page, which its own news may tell later. */
+  /** Notes that the user has clicked or typed in the active page. The page's own news of that may come later. */
   noteTouched(): void;
   /** For a key that nobody in the frame has used: "taken" by the active page, or too "early" for it. */
   takeKey(event: KeyboardEvent): 'taken' | 'early' | null;
-  /** Another page kept it for us, though the active one should have it. False when that has no document yet that could. */
+  /**
+   * Hands the active page a key that another page has kept for the frame. False when the active page has no document yet that could
+   * take the key.
+   */
   takeBack(key: TimedKey): boolean;
   loadURL(url: string): void;
-  /** Also for a tab whose page is still being made. */
+  /** Opens an address in a tab, also when the tab's page is still being made. */
   loadInTab(tabId: string, url: string): void;
   back(): void;
   /** Leads the tab away from the warning about a known threat. */
@@ -29,13 +34,15 @@ export type ContentNav = {
   forward(): void;
   reload(): void;
   stop(): void;
-  /** False when the keyboard is not in a popup. */
+  /** Closes the popup that has the keyboard. False when none has. */
   closePopup(): boolean;
-  /** null, at once, when none of the tabs' pages can have anything to lose. Else the user may be asked. */
+  /**
+   * Whether the tabs may close, perhaps after a question to the user. Null at once when none of their pages can have anything to lose.
+   */
   mayClose(tabIds: string[]): Promise<boolean> | null;
-  /** The same for tabs that are to sleep. Answers those that stay awake. */
+  /** Whether the tabs may go to sleep. Answers those that stay awake. */
   keepAwake(tabIds: string[]): Promise<string[]> | null;
-  /** Somebody has written in the tab's page here. */
+  /** Whether somebody has written in the tab's page in this window. */
   isWritten(tabId: string): boolean;
   /** These tabs are about to be closed and may be wanted back: until `endClosed` their pages live on, out of sight. */
   keepClosed(tabIds: string[]): void;
@@ -54,10 +61,10 @@ export type ContentId = { tabId: string; webContentsId: number; live: boolean };
 /** Empty on the phone, whose host shows pages itself. */
 export const navRef: { current: ContentNav | null } = { current: null };
 export const contentIdsRef: { current: () => ContentId[] } = { current: () => [] };
-/** The same for one tab, without going through all of them. */
+/** The number of one tab's page, without going through all tabs. */
 export const pageIdRef: { current: (tabId: string) => number } = { current: () => -1 };
 
-/** The popup over a tab's page that has the keyboard, or had it before the frame; null when that is the page itself. */
+/** The popup over a tab's page that has the keyboard, or had it before the frame. Null when the tab's own page has or had it. */
 export type PopupInUse = {
   readonly id: number;
   readonly url: string;

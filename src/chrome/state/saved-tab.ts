@@ -6,7 +6,7 @@ import type { ChromeTab, TabGroup } from '../../shared/records.ts';
 
 export const FAVORITES_GROUP_ID = 'g-favorites';
 
-/** In a group that has gone, or among the loose tabs, it is a tab like others. */
+/** Whether the tab is a saved page. In a group that has gone, or among the loose tabs, it is a tab like others. */
 export const isSaved = ({ group, savedUrl }: ChromeTab): boolean => group !== null && Boolean(savedUrl);
 
 /** A saved page that is not open: closing it would change nothing. */
@@ -23,7 +23,7 @@ export function inGroup(tab: ChromeTab, group: string | null, groups: TabGroup[]
 export const isFavorites = (group: Pick<TabGroup, 'id' | 'title'> | undefined): boolean =>
   group !== undefined && (group.id === FAVORITES_GROUP_ID || group.title.trim().toLowerCase() === 'favorites');
 
-/** Tabs that were closed in this way, and not put to sleep. */
+/** Saved pages that the user has closed, as opposed to those that were put to sleep. */
 const closed = new WeakSet<ChromeTab>();
 
 export function putAway(tab: ChromeTab): ChromeTab {

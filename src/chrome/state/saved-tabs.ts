@@ -14,10 +14,10 @@ const FAVORITES: Omit<TabGroup, 'order'> = {
   icon: 'star',
   color: '#f08c00',
 };
-/** A folder is named with as many above it. */
+/** The most folders above a folder that its group's name includes. */
 const MOST_ANCESTORS = 7;
 
-/** Without a folder it goes to the favourites. */
+/** A page to save. Without a folder it goes to the favourites. */
 export type SavedPage = Pick<ImportedBookmark, 'url' | 'title' | 'importFolderId'> & { folder?: string };
 export type SavedFolder = { id: string; title: string; parentId: string | null };
 export type SavedTabImportResult = {
@@ -62,7 +62,7 @@ export function importBookmarksToTabGroups(
   const groups = [...base.groups];
   const groupIds = new Map(groups.map(({ id, title }) => [keyOf(title), id]));
   const favorites = groups.find(({ id }) => id === FAVORITES_GROUP_ID);
-  if (favorites && !groupIds.has('favorites')) groupIds.set('favorites', favorites.id); // renamed by the user
+  if (favorites && !groupIds.has('favorites')) groupIds.set('favorites', favorites.id); // the user has renamed the group of favourites
   const titles = folderPaths(folders);
   const known = new Set(base.tabs.map(({ url }) => bookmarkSafeUrl(url)));
   const added: ChromeTab[] = [];
@@ -99,7 +99,7 @@ export function importBookmarksToTabGroups(
   };
 }
 
-/** A group in which the user has put something since stays. */
+/** Takes an import back. A group stays when the user has put something into it since. */
 export function rollbackImportedTabGroups(slice: DockSlice, tabIds: string[], groupIds: string[]): DockSlice {
   const undone = new Set(tabIds);
   const tabs = slice.tabs.filter(({ id }) => !undone.has(id));

@@ -1,4 +1,7 @@
-/** The sidebar's lists are drawn anew whenever it changes its form. Then they stand where they were left. */
+/**
+ * Keeps the places of the sidebar's lists. They are drawn anew whenever the sidebar changes its form, and then stand where they were
+ * left.
+ */
 import { type RefObject, useLayoutEffect } from 'react';
 
 /** Lists that remember how far they are scrolled, by their classes. */
@@ -19,12 +22,12 @@ export function useScrollPlace(list: List, box: RefObject<HTMLElement | null>): 
   }, [list, box]);
 }
 
-/** Whether a list has yet to bring what is active now into view. */
+/** Whether a list has yet to bring its active item into view. */
 export function isNewlyActive(list: List, id: string | null): boolean {
   const isNew = followed.get(list) !== id;
   followed.set(list, id);
   return isNew;
 }
 
-/** What a list has last brought into view. */
+/** The active item that a list has last brought into view. */
 export const lastActive = (list: List): string | null => followed.get(list) ?? null;

@@ -6,13 +6,16 @@ import type { WindowIdentity } from '../../shared/records.ts';
 import { bootRecord } from './boot-record.ts';
 
 export interface PageStorage {
-  /** Differs from identity to identity, for whatever else an identity's windows share. */
+  /** A name of the identity's own, for whatever else the identity's windows share. */
   readonly name: string;
   /** Whether what is stored outlives the windows. */
   readonly isLasting: boolean;
-  /** Settles when it has all that was stored. Rejects when it never will: then nothing must be written over that. */
+  /**
+   * Settles when everything that was stored has been read. Rejects when that will never be: then nothing must be written over what is
+   * stored.
+   */
   readonly loaded?: Promise<void>;
-  /** What was set so far is on its way no longer. */
+  /** Resolves when everything that was set so far has been written. */
   written?(): Promise<unknown>;
   keys(): string[];
   getItem(key: string): string | null;
@@ -34,7 +37,7 @@ export function storageFor({ privateSessionId, profileId }: WindowIdentity): Pag
   return diskStorage(profileId && profileId !== FIRST ? profilePrefix(profileId) : '');
 }
 
-/** Everything that the page stored for an account goes with the account. */
+/** Deletes everything that the page has stored for an account, when the account itself is deleted. */
 export function forgetProfileStorage(profileId: string): void {
   const isItsOwn = (key: string) =>
     profileId === FIRST ? !key.startsWith(PROFILES) : key.startsWith(profilePrefix(profileId));

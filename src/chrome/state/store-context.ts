@@ -28,7 +28,7 @@ export function useStore(select: (state: ChromeState) => unknown = everything, s
   return useSyncExternalStore(store.subscribe, read, read);
 }
 
-/** Tells the rest of the page: closed tabs are remembered, and an Undo is offered. */
+/** Changes the store, remembers closed tabs and offers an Undo for them. */
 export const useDispatch = (): Dispatch => useContext(DispatchCtx);
 
 /** For event handlers: reads the newest state without rendering for it. */

@@ -55,7 +55,10 @@ function follow(
   return store.subscribe(look);
 }
 
-/** One window of an identity tells about updates. What the user has put away does not come back with the next percent. */
+/**
+ * Tells about updates, in one window of an identity. A notice that the user has put away does not come back with the next percent of
+ * the download.
+ */
 function tellUpdates(): (store: ChromeStore) => void {
   let told = '';
   return ({ dispatch, getState }) => {

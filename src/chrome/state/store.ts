@@ -91,7 +91,10 @@ function withTab(state: ChromeState, { id, patch }: NonNullable<ChromePatch['tab
   return { ...state, tabs: state.tabs.with(index, { ...tab, ...patch }) };
 }
 
-/** Pages repeat themselves (titles, loading flags); a patch that says nothing new must not wake anybody. */
+/**
+ * Changes fields of the state. Pages repeat themselves (titles, loading flags), so a patch that says nothing new answers the same
+ * state and wakes nobody.
+ */
 function withFields(
   state: ChromeState,
   { ui, tabPatch: _, ...fields }: Exclude<ChromePatch, { tabPatch: object }>,

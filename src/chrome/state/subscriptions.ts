@@ -40,7 +40,7 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Host['bridge
   const closeAppStore = () => dispatch({ ui: { appStore: null } });
 
   const openUrl = (url: string, background: boolean, title?: string) => {
-    // What is opened beside a page leaves it where it is, also when both belong to one app.
+    // A tab that opens in the background leaves the page in front where it is, also when both belong to one app.
     const app = background ? undefined : matchScopedApp(getState(), url);
     if (app) return openInApp(store, app, url);
     const verdict = verdicts().registeredAppFor(url);
@@ -86,7 +86,7 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Host['bridge
       const tab = tabById(getState().tabs, tabOfGuest(wcId));
       if (!tab) return;
       const { startUrl = '', scope, name, icon, hasManifest } = parsed ?? {};
-      // Without a manifest it is the address of the page at hand, which may hold secrets and is kept for a week.
+      // Without a manifest the start address is the one of the page at hand. That address may hold secrets, and is kept for a week.
       const home = (hasManifest ? startUrl : historySafeUrl(startUrl)) || undefined;
       verdicts().recordVerdict(tab.url, { pwa: isRealPwa(parsed), startUrl: home, scope, name, icon });
       if (!isRealPwa(parsed) || verdicts().isExcluded(tab.url)) return;
@@ -148,11 +148,12 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Host['bridge
     },
     () => {},
   );
-  // Last, so that the state it brings finds its listener.
+  // "ready" is sent last, so that the state which the main process answers with finds its listener.
   const ready = () =>
     bridge.invoke('ready').catch((error) => console.error(`ready: ${error instanceof Error ? error.message : error}`));
   ready().then(windowFilled);
-  // A window without tabs has not got its state: on a machine that can hardly breathe, the question or the answer may be lost.
+  // A window without tabs has not got its state: on a very busy machine the question or the answer may get lost. So the question is
+  // repeated.
   const again = setInterval(() => (getState().tabs.length > 0 ? clearInterval(again) : void ready()), STATE_WAIT_MS);
   return () => {
     clearInterval(again);
@@ -193,7 +194,7 @@ function badge({ dispatch }: ChromeStore, uri = ''): void {
   });
 }
 
-/** A page counts from its own corner, the menu from the window's. */
+/** Where to open a menu. A page measures from its own corner, the menu from the window's. */
 function menuRequest(page: ContextMenuParams) {
   const box = document.querySelector(`[data-web-contents-id="${page.webContentsId}"]`)?.getBoundingClientRect();
   const kind = page.chromeOwned ? ('chrome' as const) : ('page' as const);

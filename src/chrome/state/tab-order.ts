@@ -3,7 +3,7 @@ import type { ChromeTab, TabGroup } from '../../shared/records.ts';
 import { isFavorites, isPutAway } from './saved-tab.ts';
 import type { ChromeState } from './types.ts';
 
-/** Null stands for the tabs without a group. */
+/** The sections in the order of the sidebar. Null stands for the tabs without a group. */
 export function sectionsInOrder(
   groups: TabGroup[],
   tabs: Iterable<Pick<ChromeTab, 'group' | 'savedUrl'>>,

@@ -1,4 +1,6 @@
-/** Several tabs as one draft for the chat: what of them fits, and nothing in their addresses that lets others in. */
+/**
+ * Makes one draft for the chat from several tabs. Only what fits is taken, and nothing from their addresses that would let others in.
+ */
 import { type ChatExtractResult, SENSITIVE_QUERY_KEY, sanitizeChatExtractText } from '../../shared/chat.ts';
 import { type ChatShare, createChatShare, MAX_EXCERPT_LENGTH } from '../../shared/chat-share.ts';
 import type { ChromeTab } from '../../shared/records.ts';
@@ -8,7 +10,7 @@ const MAX_SOURCE_URL = 1024;
 
 export type TabSource = { tabId: string; title: string; url: string };
 
-/** Null for a tab without an address that others could open. */
+/** What the draft says of a tab. Null for a tab without an address that others could open. */
 export function sourceOf({ id, title, url }: Pick<ChromeTab, 'id' | 'title' | 'url'>): TabSource | null {
   const address = url.length <= MAX_SOURCE_URL ? URL.parse(url) : null;
   if (!address || !/^https?:$/.test(address.protocol)) return null;

@@ -70,7 +70,7 @@ export type DialogAbout = {
 /** What is open over the frame. null, false and nothing are closed. */
 export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | null } & {
   cmdk: boolean;
-  /** A name: the row that opens what lies behind it at once. */
+  /** Whether the main menu is open. A name opens it at the row of that name, with what lies behind the row. */
   quibMenu: boolean | string;
   fullscreen: boolean;
   revealSide: SidebarSide | null;
@@ -78,9 +78,9 @@ export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | 
   /** The tab in which the last search came to nothing. */
   findsNothing: string | null;
   contextMenu: ContextMenuRequest | null;
-  /** A brief one is not there again at the next start. */
+  /** The open panel. A brief one is not open again at the next start. */
   panel: (PanelState & { isBrief?: true }) | null;
-  /** On its way to the chat. */
+  /** What the panel has yet to hand to the chat. */
   chatShare: ChatShare | null;
   /** The rail's menu of conversations. */
   chatMenu: boolean;
@@ -97,7 +97,7 @@ export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | 
 /** What a phone's app tells of itself. */
 type PhoneUiState = {
   menuInfo?: { version: string; searchQueryUrl: string };
-  /** The old catalogue stays while it is asked for again. */
+  /** The catalogue stays here while it is asked for again. */
   siteCatalog?: CatalogSite[];
   siteCatalogStatus?: 'loading' | 'ready' | 'error';
   feedbackShot?: string;
@@ -179,7 +179,7 @@ export type ReaderView = {
   excerpt: string;
 };
 
-/** What the user looks at before anything is taken over. */
+/** What the review dialog shows before anything is taken over. */
 export type BookmarkImportReview =
   | { kind: 'bookmarks'; format: BookmarkFormat; folders: ImportFolder[] }
   | ({

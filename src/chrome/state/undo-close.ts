@@ -21,7 +21,7 @@ type Remembered = Map<string, RecentlyClosedEntry | null>;
 type Card = { closed: ClosedUndo; entries: string[]; isLost: boolean };
 
 const UNDO_MS = 10_000;
-/** More would hide the page from who closes many tabs in a row. */
+/** The most cards at a time. More would hide the page from somebody who closes many tabs in a row. */
 const MOST_UNDOS = 3;
 const CLOSED = 'tab-close-';
 
@@ -30,9 +30,9 @@ const cards = new Map<string, Card>();
 /** The closed tabs of older cards, and where they stood, by the ids of their entries in the history. */
 const places = new Map<string, { tabId: string; index: number }>();
 
-/** Tabs whose pages are being asked, after which they are closed or not. */
+/** Resolves when the pages of tabs that are being closed have been asked, and the tabs are closed or stay. */
 let closing: Promise<void> = Promise.resolve();
-/** The user may leave such a question open. */
+/** How long to wait for the answer to such a question, which the user may leave open. */
 const ASKED_MS = 1000;
 export const lastClosing = (): Promise<void> =>
   Promise.race([closing, new Promise<void>((resolve) => setTimeout(resolve, ASKED_MS))]);
@@ -78,7 +78,10 @@ export function offeringUndo(store: ChromeStore): Dispatch {
   };
 }
 
-/** Lists in which another window has closed tabs. What somebody has written in their pages here stays until the user has let it go. */
+/**
+ * Takes over lists in which another window has closed tabs. When somebody has written in a page of theirs here, the page is kept until
+ * the user has let it go.
+ */
 export function takeLists(store: ChromeStore, lists: ChromePatch): void {
   const closed = captureClosed(store.getState(), lists);
   const tabs = closed?.tabs.filter(({ value }) => navRef.current?.isWritten(value.id)) ?? [];
@@ -93,24 +96,24 @@ export function takeLists(store: ChromeStore, lists: ChromePatch): void {
       lifetime: 'sticky',
     });
   }
-  // In the other window the tabs have come back.
+  // Tabs that are open again in the other window need no card any more.
   const open = new Set(store.getState().tabs.map(({ id }) => id));
   for (const [id, card] of cards)
     if (card.isLost && idsOf(card.closed).every((tabId) => open.has(tabId))) runLocalToastAction(id, 'dismiss');
 }
 
-/** Tabs that another window has closed, with what was written in them here. */
+/** Reopens tabs that another window has closed, with what was written in them here. */
 export function bringBackLost(): void {
   for (const [id, { isLost }] of cards) if (isLost) runLocalToastAction(id, 'undo');
 }
 
-/** Whether a card stood for this closed tab, which is back now. */
+/** Brings a closed tab back by its card. False when no card stands for the tab. */
 export function undoClosed(entryId: string): boolean {
   const card = [...cards].find(([, { entries }]) => entries.includes(entryId));
   return card !== undefined && runLocalToastAction(card[0], 'undo');
 }
 
-/** What this window knows of a closed tab. */
+/** The id and the place that a closed tab had in this window. */
 export const placeOfClosed = (entryId: string): { tabId: string; index: number } =>
   places.get(entryId) ?? { tabId: '', index: Number.POSITIVE_INFINITY };
 

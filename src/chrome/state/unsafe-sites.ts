@@ -1,6 +1,6 @@
-/** Whether others on the way can read and change what passes between a page and its server. */
+/** Tells which pages are unsafe: others on the way can read and change what passes between such a page and its server. */
 
-/** Hosts that could not prove who they are, and were let through by the user all the same. */
+/** Hosts that could not prove who they are, and that the user has let through all the same. */
 let unverified: readonly string[] = [];
 const listeners = new Set<() => void>();
 

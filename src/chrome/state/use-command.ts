@@ -1,4 +1,7 @@
-/** How every part of the frame carries out commands. Their records open panels and dialogs, so they stand above those, and come by context. */
+/**
+ * How every part of the frame carries out commands. The commands open panels and dialogs, so their folder stands above those, and
+ * panels and dialogs get them by context.
+ */
 import { createContext, useCallback, useContext } from 'react';
 import type { Command, CommandContext, RunCommand } from './command.ts';
 import { useDispatch, useGetState } from './store-context.ts';

@@ -4,7 +4,7 @@
  */
 const savers = new Set<() => unknown>();
 
-/** `save` may answer a promise, for what is stored only then. */
+/** Has `save` called at these moments. It may answer a promise, when its work takes longer. */
 export function whenLeaving(save: () => unknown): () => void {
   savers.add(save);
   return () => void savers.delete(save);
