@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react';
 
-/** On the press and without taking the focus, so that a menu around it stays as it is. */
+/** Acts on the press and without taking the focus, so that a menu around the control stays as it is. */
 const onPress = (act: () => void) => ({
   onMouseDown: (event: MouseEvent) => {
     event.preventDefault();

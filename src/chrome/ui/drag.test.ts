@@ -15,7 +15,7 @@ test.each([
   expect(canStartDrag({ pointerType, dx, dy: 0, heldMs })).toBe(starts),
 );
 
-/** What a finger does, told as what the list hears of it. */
+/** Plays the steps of a finger, and answers what a list hears of them. */
 function touch(...steps: [wait: number, event: string, x: number][]): string[] {
   const heard: string[] = [];
   const event = (type: string, x: number) =>

@@ -1,6 +1,6 @@
 import { navRef } from '../state/refs.ts';
 
-/** When the frame is done and nothing else took the focus, the keys belong to the visited page again. */
+/** Gives the keys back to the visited page when the frame is done with them and nothing else took the focus. */
 export function focusPage(): void {
   const since = performance.timeOrigin + performance.now();
   requestAnimationFrame(() => navRef.current?.takeKeyboard(since));

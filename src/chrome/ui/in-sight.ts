@@ -16,7 +16,7 @@ export function useInSight(list: RefObject<HTMLElement | null>): { top: number; 
       const bottom = (Math.ceil((start + scroller.clientHeight) / STEP) + 1) * STEP;
       setPart((now) => (now.top === top && now.bottom === bottom ? now : { top, bottom }));
     };
-    const scrolled = () => flushSync(look); // else the next picture would have a gap
+    const scrolled = () => flushSync(look); // drawn at once, or the next picture would have a gap
     look();
     const observer = new ResizeObserver(look);
     for (const element of [scroller, ...scroller.children]) observer.observe(element);
@@ -29,7 +29,7 @@ export function useInSight(list: RefObject<HTMLElement | null>): { top: number; 
   return part;
 }
 
-/** The same for rows of one height: the first one, and the one after the last. */
+/** Which rows are worth drawing in a list whose rows have one height: the first one, and the one after the last. */
 export function useRowsInSight(list: RefObject<HTMLElement | null>, count: number, height: number): [number, number] {
   const { top, bottom } = useInSight(list);
   const last = Math.min(count, Math.ceil(bottom / height));

@@ -1,7 +1,7 @@
 /** Parts of the frame that the first picture does without. They are loaded when they are wanted, or in an idle moment before. */
 import { Component, type ComponentType, type ReactNode, use } from 'react';
 
-/** By then the window has started, and its first page mostly too. */
+/** How long after its start the window loads these parts. By then its first page is mostly there too. */
 const START_MS = 3000;
 
 const loads: (() => Promise<unknown>)[] = [];
@@ -36,7 +36,9 @@ export function loadWhenIdle(): () => void {
   };
 }
 
-/** Files that are gone, as after an update, must not take the whole frame with them. */
+/**
+ * Shows something else when a part cannot be loaded. Files that are gone, as after an update, must not take the whole frame with them.
+ */
 export class IfFails extends Component<{ show: ReactNode; children: ReactNode }, { failed: boolean }> {
   override state = { failed: false };
   static getDerivedStateFromError = () => ({ failed: true });

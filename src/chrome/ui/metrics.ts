@@ -7,7 +7,7 @@ const POLL_MS = 1500;
 
 export type Load = { cpu: number; memMb: number };
 
-/** Readings of every page of the window, for as long as somebody shows them. */
+/** What each page of the window uses, read for as long as somebody shows it. */
 export function useMetrics(open: boolean): Metrics | null {
   const [metrics, setMetrics] = useState<Metrics | null>(null);
   useEffect(() => {
@@ -30,7 +30,7 @@ export function useMetrics(open: boolean): Metrics | null {
   return metrics;
 }
 
-/** Sums per app. A process that serves several pages of one app counts once for it. */
+/** What each app uses. A process that serves several pages of one app counts once for the app. */
 export function metricsByApp(
   views: ViewMetrics[],
   appOfTab: (tabId: string) => string | null | undefined,

@@ -14,9 +14,12 @@ const WIDTH = 300;
 const HEIGHT = Math.round((WIDTH * 9) / 16) + 30;
 const GAP = 8;
 const CLOSE_AFTER_MS = 160;
-/** Moving across a list on the way elsewhere shows nothing. */
+/** How long the pointer must rest on a row, so that nothing shows while it crosses a list on its way elsewhere. */
 const OPEN_AFTER_MS = 250;
-/** Who has dragged a tab into another window is there; Chromium 156 then tells of a pointer where the drag began. */
+/**
+ * For so long after a drag no preview opens. Whoever has dragged a tab into another window is there, but Chromium 156 tells of a
+ * pointer where the drag began.
+ */
 const AFTER_DRAG_MS = 1000;
 
 export type PreviewTarget = { tabId: string | null; title: string; anchor: Rect };
@@ -33,7 +36,7 @@ export function usePagePreview(allowed: boolean) {
     setTarget(null);
   }, []);
   useEffect(() => {
-    // Who presses has seen enough, and what opens then is not to be covered.
+    // A press closes the preview: the user has seen enough, and what opens then must not be covered.
     const dragged = () => {
       draggedAt.current = performance.now();
     };
@@ -98,7 +101,7 @@ export function PagePreview({ tabId, title, anchor }: PreviewTarget) {
   );
 }
 
-/** Of the page that the tab shows now, not of one that it has left. */
+/** The picture of the page that the tab shows now, not of one that it has left. */
 function useShot(tabId: string | null): string | null {
   const url = useTab(tabId)?.url;
   const [shot, setShot] = useState<{ of: string; picture: string } | null>(null);

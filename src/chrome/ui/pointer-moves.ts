@@ -1,4 +1,7 @@
-/** What opens, closes or scrolls under a pointer that rests makes the engine tell of a pointer there all the same. That is no wish for anything. */
+/**
+ * Tells moves of the hand from others. When something opens, closes or scrolls under a resting pointer, the engine tells of a pointer
+ * there all the same, though the user wants nothing.
+ */
 let place = '';
 let hasMoved = false;
 let toldAt = 0;
@@ -6,7 +9,7 @@ let toldAt = 0;
 /** Whether the latest news of the pointer came from the hand. */
 export const pointerMoved = (): boolean => hasMoved;
 
-/** One movement is told in several events, all of the same moment. */
+/** Notes where the pointer is. One movement is told in several events, all of the same moment. */
 function note({ screenX, screenY, timeStamp }: PointerEvent): void {
   if (timeStamp === toldAt) return;
   toldAt = timeStamp;
@@ -15,7 +18,7 @@ function note({ screenX, screenY, timeStamp }: PointerEvent): void {
   hasMoved = place !== last;
 }
 
-/** Whoever asks in a listener of the window has to call this before he adds it. */
+/** Call this before adding a listener to the window that asks `pointerMoved`. */
 export function watchPointerMoves(): void {
   for (const type of ['pointerout', 'pointerover', 'pointermove'] as const)
     addEventListener(type, note, { capture: true, passive: true });

@@ -1,4 +1,7 @@
-/** Which part of a host was registered: at first by a rule of thumb, since the list that knows it is long and the first picture does not wait. */
+/**
+ * Tells which part of a host was registered. At first a rule of thumb decides: the list that knows better is long, and the first
+ * picture does not wait for it.
+ */
 import { type SiteName, splitSite } from '../../shared/web-address.ts';
 
 let exact: typeof import('../../shared/site-name.ts') | undefined;

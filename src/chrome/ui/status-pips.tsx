@@ -10,7 +10,7 @@ import {
 
 export const useDockStatus = (): DockStatus => useSyncExternalStore(subscribeDockStatus, dockStatusSnapshot);
 
-/** The failed and the playing page among some tabs, as small buttons on their icon. */
+/** Small buttons on the icon of some tabs, which lead to the page that has failed and to the one that plays. */
 export function StatusPips({ tabIds }: { tabIds: string[] }) {
   const { failures, media } = useDockStatus();
   const failed = tabIds.find((id) => failures.has(id));
@@ -51,7 +51,7 @@ function Pip({ className, label, tip = label, onAct, children }: PipProps) {
       onPointerDown={stop}
       onMouseDown={(event) => {
         stop(event);
-        event.preventDefault(); // who types in the page goes on there
+        event.preventDefault(); // whoever types in the page goes on there
       }}
       onKeyDown={(event) => (event.key === 'Enter' || event.key === ' ') && stop(event)}
       onClick={(event) => {

@@ -1,8 +1,8 @@
 import type { MouseEvent, PointerEvent } from 'react';
 
-/** A finger that wanders further means something else. */
+/** How far a finger may wander. One that goes further means something else than a tap. */
 const SLOP = 14;
-/** The engine sends the click right after the finger has gone up. */
+/** How long a click may follow a finger and still belong to the same tap. The engine sends it right after the finger has gone up. */
 const SAME_TAP_MS = 1000;
 
 let down: { on: EventTarget; x: number; y: number } | null = null;

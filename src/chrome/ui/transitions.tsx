@@ -37,7 +37,7 @@ type Mark = '' | 'enter' | 'exit';
 export type TransitionRow<T> = { item: T; cls: Mark };
 type Item = { id: string };
 
-/** What was there before, with newcomers marked "enter" and the departed kept in their old place as "exit". */
+/** The rows to draw: those that were there before, newcomers marked "enter", and the departed in their old places, marked "exit". */
 export function stepRows<T extends Item>(previous: TransitionRow<T>[], items: T[]): TransitionRow<T>[] {
   const before = new Map(previous.map((row) => [row.item.id, row]));
   const rows = items.map((item): TransitionRow<T> => {
@@ -54,7 +54,7 @@ export function stepRows<T extends Item>(previous: TransitionRow<T>[], items: T[
 
 const atRest = <T,>(items: T[]): TransitionRow<T>[] => items.map((item) => ({ item, cls: '' }));
 
-/** Rows that pop in and shrink away. Everything stands still while disabled and after `resetKey` changed. */
+/** Lets the rows of a list pop in and shrink away. Everything stands still while this is disabled, and after `resetKey` has changed. */
 export function useListTransition<T extends Item>(
   items: T[],
   enabled = true,
@@ -62,7 +62,7 @@ export function useListTransition<T extends Item>(
 ): TransitionRow<T>[] {
   const [, draw] = useReducer((count: number) => count + 1, 0);
   const timers = useRef(new Map<string, ReturnType<typeof setTimeout>>());
-  // Worked out while drawing: an effect would draw thousands of rows twice for each change.
+  // The rows are worked out while drawing: an effect would draw thousands of rows twice for each change.
   const shown = useRef<{ items: T[]; rows: TransitionRow<T>[]; enabled: boolean; resetKey: unknown }>(null);
   const last = shown.current;
   if (!last || last.items !== items || last.enabled !== enabled || last.resetKey !== resetKey) {
@@ -112,7 +112,7 @@ export function useFilledBefore(filled: boolean): boolean {
   return before;
 }
 
-/** Items that changed their place slide there from the old one. */
+/** Lets items that changed their place slide there from the old one. */
 export function useFlip(
   container: RefObject<HTMLElement | null>,
   selector: string,

@@ -3,7 +3,7 @@ import { host } from '#host';
 import type { AdblockStats } from '../../shared/records.ts';
 import { useStore } from '../state/store-context.ts';
 
-/** All windows count together, and nobody tells of each other's ads. */
+/** How often the numbers are asked for: all windows count together, and are not told of each other's ads. */
 const LOOK_MS = 1000;
 
 /** How much was blocked, kept up to date as long as somebody looks. */

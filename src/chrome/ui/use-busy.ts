@@ -1,6 +1,9 @@
 import { useEffect, useState } from 'react';
 
-/** Most pages are there before anybody asks whether something happens, and a spinner that turns takes time from their load. */
+/**
+ * How long a page must load before it looks busy. Most pages are there before anybody asks whether something happens, and a spinner
+ * that turns takes time from their load.
+ */
 const BUSY_AFTER_MS = 400;
 /** A page that never finishes loading stops looking busy after this long. */
 const BUSY_MAX_MS = 30_000;

@@ -3,7 +3,7 @@ import { heedFingers, isBeforeCell, liftCopy, trackPress } from './drag.ts';
 
 type Options = {
   containerRef: RefObject<HTMLElement | null>;
-  /** Finds the draggable items; each carries its id as `data-drag-id`. */
+  /** A selector that finds the draggable items; each carries its id as `data-drag-id`. */
   itemSelector: string;
   onReorder(ids: string[]): void;
   onLongPress?(id: string, x: number, y: number): void;

@@ -23,7 +23,7 @@ export function useDimmedRim(): void {
   }, []);
 }
 
-/** Red, green, blue and how much of them, as the engine understands the theme's own words. */
+/** The red, green, blue and opacity of one of the theme's colours, as the engine understands it. */
 function colour(name: string): number[] {
   const probe = document.createElement('i');
   probe.style.color = `var(${name})`;

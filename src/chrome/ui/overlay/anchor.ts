@@ -7,7 +7,10 @@ export type Align = 'start' | 'center' | 'end';
 
 export const pointAnchor = (x: number, y: number): Anchor => ({ kind: 'rect', rect: { x, y, width: 0, height: 0 } });
 
-/** What the positioning asks for: an element, which may be drawn anew meanwhile, or something that measures like one. */
+/**
+ * The anchor in the form that the positioning asks for: an element, which may be drawn anew meanwhile, or something that measures like
+ * one.
+ */
 export function useAnchor(anchor: Anchor) {
   const [element, setElement] = useState<Element | null>(null);
   useLayoutEffect(() => setElement(anchor.kind === 'element' ? anchor.ref.current : null));

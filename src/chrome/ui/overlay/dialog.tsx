@@ -9,12 +9,12 @@ import './overlay.css';
 
 type DialogProps = {
   title: string;
-  /** Stands before the title. */
+  /** A picture before the title. */
   icon?: ReactNode;
   onClose(): void;
   width?: number;
   height?: number;
-  /** The content draws its own heading; a lone close button stands in the corner. */
+  /** Set when the content draws its own heading; a lone close button then stands in the corner. */
   hideHeader?: boolean;
   /** A sheet hangs on an edge of the window and fills its length. */
   sheet?: 'left' | 'right' | 'bottom';

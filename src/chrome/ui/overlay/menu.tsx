@@ -19,16 +19,16 @@ type MenuProps = {
   align?: Align;
   offset?: number;
   label?: string;
-  /** The menu opened under a finger that is still down: its lifting picks nothing and closes nothing. */
+  /** True when the menu opened under a finger that is still down. Lifting that finger picks nothing and closes nothing. */
   touchArming?: boolean;
-  /** Rows whose own menus open with this one, each within the one before. */
+  /** The rows whose own menus open with this one, each within the menu of the row before. */
   openedAt?: string[] | undefined;
-  /** Shows its first row as chosen. Known by itself, except for a press in a visited page. */
+  /** Whether the menu shows its first row as chosen. The menu finds that out by itself, except for a press in a visited page. */
   byKeyboard?: boolean;
-  /** Stays drawn while closed, so that a long menu opens at once. */
+  /** Keeps the menu drawn while it is closed, so that a long one opens at once. */
   warm?: boolean;
   onPick(row: MenuRow): void;
-  /** Follows a pick with "select", unless its row lets the menu stay. */
+  /** Called when the menu should close. After a pick the reason is "select", unless the row lets the menu stay. */
   onDismiss(reason: DismissReason): void;
   'data-id'?: string;
 };
@@ -71,7 +71,7 @@ export function Menu(props: MenuProps) {
     return () => cancelAnimationFrame(frame);
   }, [open, openedAt]);
 
-  // Rows keep the functions they were drawn with, so these must lead to the newest ones.
+  // Rows keep the functions that they were drawn with, so these must call the newest ones.
   const latest = useRef({ onPick, onDismiss });
   useLayoutEffect(() => {
     latest.current = { onPick, onDismiss };
@@ -116,7 +116,7 @@ export function Menu(props: MenuProps) {
             onContextMenu={(event) => event.preventDefault()}
             onKeyDown={(event) => {
               if (event.key !== 'Tab' || event.target instanceof HTMLInputElement) return;
-              event.preventDefault(); // the focus would wander off while the menu stays
+              event.preventDefault(); // otherwise the focus would wander off while the menu stays
               latest.current.onDismiss('escape');
             }}
           >
@@ -287,7 +287,7 @@ function reasonOf(reason: string): DismissReason {
   return reason === 'focus-out' ? 'focus' : 'outside';
 }
 
-/** False until a press begins after a long press opened the menu. */
+/** Whether the menu takes picks. False after a long press has opened it, until the next press begins. */
 function useArming(open: boolean, touchArming: boolean): RefObject<boolean> {
   const armed = useRef(true);
   useEffect(() => {
@@ -308,7 +308,8 @@ function useArming(open: boolean, touchArming: boolean): RefObject<boolean> {
 
 function useFirstRow(open: boolean, popup: RefObject<HTMLElement | null>, byKeyboard?: boolean): void {
   useEffect(watchModality, []);
-  // One that stays drawn would open where it was left. What was picked comes first: scrolling waits for the layout.
+  // A menu that stays drawn would open where it was left, so it goes back to its top. That happens after the pick is carried out:
+  // scrolling waits for the layout.
   useEffect(() => {
     if (!open) requestAnimationFrame(() => popup.current?.scrollTo(0, 0));
   }, [open, popup]);

@@ -12,7 +12,7 @@ type OverlayProps = {
   align?: Align;
   offset?: number;
   label: string;
-  /** Escape or a press outside. */
+  /** Called on Escape or a press outside. */
   onDismiss(): void;
   width?: number;
   style?: CSSProperties;

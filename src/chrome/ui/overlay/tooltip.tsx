@@ -6,10 +6,10 @@ import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
 const SHOW_AFTER_MS = 450;
-/** Moving on to a neighbour soon after a tooltip was up shows the next one at once. */
+/** How long after a tooltip has gone the next one shows at once, for somebody who moves on to a neighbour. */
 const WARM_MS = 500;
 
-/** In a column of icons a tip below one would cover the next. */
+/** On which side of an element its tooltip stands. In a column of icons a tooltip below one icon would cover the next. */
 function sideOf(element: Element): Side {
   const rail = element.closest('.rail');
   return !rail ? 'bottom' : rail.matches('.right') ? 'left' : 'right';
