@@ -31,7 +31,7 @@ export function installPackages() {
 
 /** Chromium draws every window. Root installs and updates it where apt-get is; anybody else is told what to do. */
 export function installChromium() {
-  if (process.env.QUIB_CHROMIUM) return; // its start says what is wrong with it
+  if (process.env.QUIB_CHROMIUM) return; // the browser's start says what is wrong with that program
   const command = 'On Debian "sudo apt-get update && sudo apt-get install chromium" does it.';
   const installed = chromiumVersion();
   if (installed === null) installSystemPackages(['chromium'], `Chromium is missing: please install it. ${command}`);

@@ -79,7 +79,7 @@ async function devicePage(call: Call, isSent: boolean): Promise<boolean> {
   });
 }
 
-/** For an app with a page of its own: who signs in here comes back there with a code. */
+/** The sign-in for apps with a page of their own: whoever signs in goes back to the app's page with a code. */
 async function signInPage(call: Call, isSent: boolean): Promise<boolean> {
   if (!isSent || !isOwnUser(call.request.socket)) return html(call, 'Sign in', 'authorize');
   const code = randomBytes(10).toString('hex');

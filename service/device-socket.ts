@@ -36,7 +36,7 @@ export class DeviceSockets {
     this.#answers = answers;
   }
 
-  /** Opened with the first device: most starts of a browser on this machine should not wait for it. */
+  /** What devices have stored. Opened with the first device: most starts of a browser on this machine should not wait for it. */
   get documents(): Documents {
     return (this.#documents ??= new Documents(this.#file));
   }

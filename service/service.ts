@@ -185,7 +185,7 @@ function isFromElsewhere(request: IncomingMessage, name: string): boolean {
 /** The browser's own page sends no cookies along: the sign-in token in its requests says who asks. */
 const isFromBrowser = ({ headers }: IncomingMessage): boolean => !!headers.origin?.startsWith('isolated-app://');
 
-/** Null when the body was refused; the answer is sent then. */
+/** The body of a request. Null when it was refused; the answer is sent then. */
 async function readBody({ request, response }: Exchange): Promise<Buffer | null> {
   const chunks: Buffer[] = [];
   let size = 0;
@@ -200,7 +200,7 @@ async function readBody({ request, response }: Exchange): Promise<Buffer | null>
   return Buffer.concat(chunks);
 }
 
-/** True when the request is answered, or never will be. */
+/** Does what a test has asked for this request. True when the request is answered by that, or never will be. */
 async function misbehave({ delay, status, body, headers, fault }: Behaviour, { response }: Exchange): Promise<boolean> {
   if (delay) await new Promise((resolve) => setTimeout(resolve, delay).unref());
   if (fault === 'hang') return true;

@@ -20,7 +20,7 @@ esac`,
 type Archive = { bytes: Buffer; unpacked: number; sha256: string };
 const archives = new Map<string, Archive>();
 
-/** False when the address is none of these. */
+/** False when the address belongs to no tool. */
 export function answerTool({ url, response }: Pick<Exchange, 'url' | 'response'>): boolean {
   if (url.pathname === `${TOOLS_PATH}.json`) {
     const tools = Object.keys(PROGRAMS).map((name) => {

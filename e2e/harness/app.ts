@@ -39,7 +39,7 @@ export type AppOptions = {
   /** The folder from which the service offers newer versions. */
   releases?: string;
   sites?: Parameters<typeof startSites>[0];
-  /** Another device: it has the service and the sites of this one, which must end after it. */
+  /** A running browser on another device. The new one uses its service and sites, and must end first. */
   beside?: App;
   /** The program for projects, which has a data folder of its own. */
   project?: boolean;

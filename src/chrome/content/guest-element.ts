@@ -249,7 +249,7 @@ class ControlledGuest implements GuestView {
 
   /** Something the main process tells about this guest. */
   news(event: string, payload: unknown, state?: GuestState): void {
-    // Commands need no listener, and what they make must be there for the next one.
+    // Commands need no listener, and what one command makes must be there for the next.
     if (this.#unheard && event !== 'command') return void this.#unheard.push([event, payload, state]);
     if (state && !this.#unheard) Object.assign(this, state);
     if (event === 'answer') {

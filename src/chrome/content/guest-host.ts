@@ -196,7 +196,7 @@ export class GuestHost {
       page.view.on('keyboard-wish', giveAgain),
       followPage(page, { store, history, stoppedLoading: (id) => this.#settled(id) }),
     ];
-    // One that was opened ahead of the frame may be in sight already.
+    // A page that was opened ahead of the frame may be in sight already.
     if (tab?.app && page.view.url === '') stops.push(coverPage(page));
     this.#held.set(tabId, { page, stops });
     // counts as just used, or a tab that was opened in the background would be the first to go to sleep

@@ -352,7 +352,7 @@ export function setGroupChatAssociation<S extends { groups: TabGroup[] }>(
   );
 }
 
-/** Without control characters and marks that turn the direction of text around. */
+/** The text without control characters and marks that turn its direction around. */
 export function chatAssociationText(value: string, max: number): string {
   return value
     .replace(/[\u0000-\u001f\u007f\u202a-\u202e]/g, '')

@@ -22,7 +22,10 @@ export function oncePer<List extends object, Value>(make: (list: List) => Value)
 const indexes = oncePer((pages: Named[]) => new PageIndex(pages));
 export const indexOf = <Page extends Named>(pages: Page[]) => indexes(pages) as PageIndex<Page>;
 
-/** One text holds those of all pages: the engine then searches thousands at once, and the first key costs no more than later ones. */
+/**
+ * Holds the titles and addresses of all pages in one text: the engine then searches thousands at once, and the first key costs no more
+ * than later ones.
+ */
 export class PageIndex<Page extends Named> {
   readonly #pages: Page[];
   readonly #text: string;

@@ -131,7 +131,10 @@ function requestsOver(port: MessagePort) {
   };
 }
 
-/** Holds events for components that do not exist yet: all of them, the last one or none, as each channel asks. */
+/**
+ * Holds events for components that do not exist yet: the last one of a channel that tells a state, or those that wait in a channel's
+ * queue.
+ */
 function eventHub() {
   const listeners = new Map<string, Set<Listener>>();
   const lastValues = new Map<string, BridgeEvent>();
