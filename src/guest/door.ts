@@ -21,7 +21,7 @@ import type { Voice } from './host.ts';
 
 const TO_US = 'out';
 const FROM_US = 'in';
-/** A long text of the message that follows: both worlds have the same one then, and nobody copies it. */
+/** Carries a long text of the message that follows: as one text that both worlds share, so nobody copies it. */
 const TEXT_TO_US = 'text-out';
 const TEXT_FROM_US = 'text-in';
 /** Holds no arrays, since the page may have changed how those are written as text. */

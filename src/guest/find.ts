@@ -63,7 +63,7 @@ async function find(wanted: string, isWanted: () => boolean): Promise<Range[] | 
   let pause = performance.now() + SLICE_MS;
   const isTimeUp = () => performance.now() > pause;
   const goOn = async () => {
-    await scheduler.postTask(() => {}); // in turn with the tasks of the page; a yield would go on before them
+    await scheduler.postTask(() => {}); // waits its turn among the tasks of the page; a yield would go on before them
     pause = performance.now() + SLICE_MS;
     return isWanted();
   };

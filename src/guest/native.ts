@@ -13,7 +13,7 @@ export function offerNative(host: QuibHost): void {
     subscribe(event: string, callback: (data: unknown) => void) {
       const own = subscribers.get(event) ?? new Set();
       subscribers.set(event, own.add(callback));
-      // Some of what can be subscribed to is told only to those who follow it, and begins with how it stands.
+      // Some events are told only to those who follow them, and the first one says how things stand.
       if (own.size === 1) host.send('quibNative:follow', event, true);
       return () => {
         if (own.delete(callback) && own.size === 0) host.send('quibNative:follow', event, false);

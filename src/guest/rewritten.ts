@@ -62,7 +62,7 @@ function waysAround(): EventTarget[] {
   return ways;
 }
 
-/** Returns what adds all listeners once more. The engine leaves out those that are still there. */
+/** Notes each listener that is added. Returns what adds all of them once more; the engine leaves out those that are still there. */
 function remember(target: EventTarget): () => void {
   const { addEventListener, removeEventListener } = EventTarget.prototype;
   let kept: Added[] = [];

@@ -21,7 +21,7 @@ export function standIn<Owner extends object, Name extends keyof Owner>(
   replace(owner, name, 'value', make as (engine: AnyFunction) => AnyFunction);
 }
 
-/** The same for what is read like a value. */
+/** Like `standIn`, for what is read like a value. */
 export function standInValue<Owner extends object, Name extends keyof Owner>(
   owner: Owner,
   name: Name,

@@ -50,7 +50,7 @@ export function followSound(
             },
         );
     },
-    /** To be called once `next` counts in place of another track. */
+    /** Call once `next` counts in place of another track. */
     change(next: MediaStreamTrack) {
       for (const sound of sounds) {
         if (current(sound.track) !== next) continue;

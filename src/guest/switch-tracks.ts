@@ -207,7 +207,7 @@ export function trackSwitcher(): Switcher {
   return {
     follow,
     used: () => tracks().map((track) => ({ kind: track.kind, label: label.get!.call(track) })),
-    /** One after the other, or two choices in a moment would each replace the same track. */
+    /** Changes happen one after the other: two choices in a moment would each replace the same track. */
     change: (kind, next, isSilent = false) => (last = last.then(() => change(kind, next, isSilent))),
   };
 }

@@ -28,7 +28,10 @@ export function noteTyped(event: KeyboardEvent): void {
   last.splice(place, 0, { letter, time });
 }
 
-/** False when the letters are not what stands before the caret: the page has made something else of them. */
+/**
+ * Puts a late letter before those that were typed. False when these do not stand before the caret: the page has made something else of
+ * them.
+ */
 function insertBefore(typed: string, letter: string): boolean {
   const selection = getSelection();
   if (selection?.type !== 'Caret') return false;

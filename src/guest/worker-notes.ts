@@ -16,7 +16,7 @@ export function noteFrom(title: unknown, options?: Options): WorkerNote {
   };
 }
 
-/** Of the engine's own kind, whose members can only be read from its own objects. */
+/** An object of the engine's own type. The type's members can only be read from the engine's objects, so ours lie over them. */
 export function noticeOf({ id: _, ...note }: WorkerNote, close: () => void): Notification {
   const notice = Object.create(Notification.prototype);
   for (const [name, value] of Object.entries({ ...note, close, onclick: null }))

@@ -172,7 +172,7 @@ function focusedIn(root: Document | ShadowRoot): Element | null {
   return activeElement?.shadowRoot ? focusedIn(activeElement.shadowRoot) : activeElement;
 }
 
-/** By the field's own setter and with both events, since sites keep their own copy of what was typed. */
+/** Fills the field by its own setter and with both events, since sites keep their own copy of what was typed. */
 export function setValue(input: HTMLInputElement, value: string): void {
   input.value = value;
   for (const type of ['input', 'change']) input.dispatchEvent(new Event(type, { bubbles: true, composed: true }));

@@ -24,7 +24,9 @@ export const describePage = (triedSelectors: string[]): ClickDiagnostic => ({
   inputs: shown(INPUTS, 20).map(summary),
 });
 
-/** For the log alone. One of these fields may hold the secret that is waited for, so it says how long texts are and not what they are. */
+/**
+ * Describes the page's fields for the log alone. One of them may hold the secret that is waited for, so only the length of texts is told.
+ */
 export const describeFields = (triedSelectors: string[]) => ({
   url: location.href,
   title: document.title,

@@ -24,7 +24,10 @@ const run: PageScripts['login-page'] = async (order) => {
 };
 export default run;
 
-/** Sites with labels that float show a field only while somebody is in it, or when it holds something. Answers which can be seen then. */
+/**
+ * Answers which fields can be seen in use: sites with labels that float show a field only while somebody is in it, or when it holds
+ * something.
+ */
 async function seenInUse(fields: HTMLInputElement[], isSeen = usable): Promise<HTMLInputElement[]> {
   const empty = fields.filter(({ value }) => !value);
   for (const field of empty) setValue(field, ' ');

@@ -3,7 +3,7 @@ import type { PageScripts } from '../../shared/page-scripts.ts';
 
 /** The page stood still for so long that a person minds. */
 const LONG_MS = 500;
-/** Up to when standstills have been told. Only our own scripts see it. */
+/** The time up to which standstills have been told. Only our own scripts see it. */
 const world = globalThis as { quibPaceTold?: number };
 
 const run: PageScripts['page-pace'] = (isTold) => {

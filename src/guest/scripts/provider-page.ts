@@ -36,7 +36,7 @@ function firstThat(selectors: string[], does: (selector: string) => boolean): st
     try {
       if (does(selector)) return selector;
     } catch {
-      /* the next one */
+      /* the next selector may do */
     }
   }
   return '';
@@ -66,7 +66,7 @@ function read(selectors: string[]): string {
       const text = typeof value === 'string' && value ? value : element?.textContent?.trim();
       if (text) return text;
     } catch {
-      /* the next one */
+      /* the next selector may do */
     }
   }
   return '';

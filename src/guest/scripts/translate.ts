@@ -11,7 +11,7 @@ const MOST_FRAMES = 64;
 const MOST_DOCUMENTS = 16;
 
 declare global {
-  /** By document, so that frames are put back as well. */
+  /** The translation of each document, so that frames are put back as well. */
   var quibTranslations: Map<Document, Translation> | undefined;
 }
 

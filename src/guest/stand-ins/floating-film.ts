@@ -63,7 +63,7 @@ export function offerFloatingFilm(host: QuibHost): void {
     );
 }
 
-/** Of the engine's own kind, whose members can only be read from its own objects. */
+/** An object of the engine's own type. The type's members can only be read from the engine's objects, so ours lie over them. */
 function frameOf({ videoWidth, videoHeight }: HTMLVideoElement): PictureInPictureWindow {
   const members = { width: videoWidth, height: videoHeight, onresize: null };
   const frame = Object.setPrototypeOf(new EventTarget(), PictureInPictureWindow.prototype);
