@@ -16,7 +16,10 @@ type Setting<Value> = {
  */
 export type Whose = 'window' | 'account' | 'browser';
 
-/** A file with another value would leave the window without its sidebar, and so without a way to mend it. */
+/**
+ * A setting with a few possible values. A file with another value would leave the window without its sidebar, and so without a way to mend
+ * it.
+ */
 const oneOf = <Value>(of: Whose, first: Value, ...others: Value[]): Setting<Value> => ({
   first,
   read: (value) => (others.includes(value as Value) ? (value as Value) : first),

@@ -11,7 +11,7 @@ export const GUEST_PORT = 'quib:guests';
 export const GUEST_NAME = 'quib-guest:';
 /** The window around the chrome page may have changed. */
 export const WINDOW_CHANNEL = 'quib:window';
-/** To the chrome page: whether a question holds its window. Back: somebody has pressed there all the same. */
+/** Tells the chrome page whether a question holds its window. Back comes that somebody has pressed there all the same. */
 export const WINDOW_HELD = 'quib:window-held';
 
 /** `touched`: the user has clicked or typed in the document at hand; `written`: has written there. `posted`: it answers a form that was sent. */
@@ -33,7 +33,7 @@ export type PageRoom = { width: number; height: number };
 export type PageToLay = { token: string; partition: string; url: string; place: PagePlace };
 export type PagePlace = { x: number; y: number; width: number; height: number };
 
-/** From the element: verb, token and what belongs to the verb. */
+/** What an element asks: verb, token and what belongs to the verb. */
 export type GuestRequest =
   /** With the address that it shows first and, for a tab, the size that it will have. */
   | ['open', string, string, PageRoom | null]
@@ -74,5 +74,5 @@ export type GuestRequest =
   /** The page wants a window; the number stands for it until it is answered with "popup" or "refuse". */
   | ['new-window', string, number, { url: string; disposition: string; width: number; height: number }];
 
-/** To the element: what happened, its token, details, and the page's state at that moment. */
+/** What an element is told: what happened, its token, details, and the page's state at that moment. */
 export type GuestNews = [event: string, token: string, payload: unknown, state?: GuestState];

@@ -33,7 +33,7 @@ const SENSITIVE_KEY = new RegExp(
 );
 
 export const isSensitiveKey = (name: string): boolean => SENSITIVE_KEY.test(name);
-/** The same for scripts that run in pages and cannot import. */
+/** The same rule as text, for scripts that run in pages and cannot import. */
 export const SENSITIVE_KEY_SOURCE = SENSITIVE_KEY.source;
 
 /** A page can give itself addresses of megabytes, and any number of them. */
@@ -51,10 +51,10 @@ export function historySafeUrl(raw: string): string | null {
   return url && shortened(url.href, VISIT_LIMIT);
 }
 
-/** For a tab that may be opened again, where the fragment often names what it showed. */
+/** The address of a tab that may be opened again, where the fragment often names what the tab showed. */
 export const closedSafeUrl = (raw: string): string | null => withFragment(raw, CLOSED_LIMIT);
 
-/** For a page that the user keeps, whole as far as it holds no secret. */
+/** The address of a page that the user keeps, whole as far as it holds no secret. */
 export const bookmarkSafeUrl = (raw: string): string | null => withFragment(raw, TAB_LIMIT);
 
 function withFragment(raw: string, limit: number): string | null {

@@ -49,7 +49,7 @@ export const accountsBridge = {
       refused: { ok: false, account: null, available: false, localOnly: true, reason: 'private-window' },
     }),
     'set-search-engine': request<(engine: { id?: string; queryUrl: string }) => Done | Refused>({ from: everyWindow }),
-    /** For the chrome page's own requests to the service. A hosted copy signs in for itself. */
+    /** The sign-in token for the chrome page's own requests to the service. A hosted copy signs in for itself. */
     'quib-token': request<() => string | null>({ from: { ...accountWindows, hosted: false }, refused: null }),
     'open-account': unanswered(defaultWindows),
     'open-billing': unanswered(defaultWindows),

@@ -10,7 +10,7 @@ export const adblockBridge = {
     'adblock-stats': request<() => AdblockStats>({ from: everyWindow }),
     /** Null when the window has no such page. */
     'adblock-page': request<(page: { webContentsId: number }) => PageBlocking | null>({ from: everyWindow }),
-    /** For the page's whole site. Loads the page again, since what was stopped is missing from it. */
+    /** Switches blocking for the page's whole site. Loads the page again, since what was stopped is missing from it. */
     'adblock-site': request<(choice: { webContentsId: number; on: boolean }) => PageBlocking | null>({
       from: everyWindow,
     }),

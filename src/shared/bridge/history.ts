@@ -12,7 +12,7 @@ export const historyBridge = {
     'keep-picture': request<(picture: { html: string }) => null>({ from: accountWindows, refused: null }),
   },
   events: {
-    /** To the account's other windows. */
+    /** Told to the account's other windows. */
     'vantle:history-written': event<[file: HistoryFile]>('record'),
   },
 };

@@ -133,7 +133,7 @@ export const passwordsBridge = {
     'vantle:passwords:start-over': request<() => { ok: true } | Failed<'cancelled'>>(here),
   },
   events: {
-    /** For all windows of the account. */
+    /** Told to all windows of the account. */
     'vantle:passwords-changed': event<[]>('nothing'),
   },
 };

@@ -7,7 +7,7 @@ export type DeviceSession = {
   platform: string;
   /** The device's name; empty while it cannot be read. */
   name: string;
-  /** By the clock of the service, in milliseconds; 0 for never. */
+  /** When the device was seen last, by the clock of the service, in milliseconds; 0 for never. */
   lastSeen: number;
   warmTabs: number;
   bgTasks: number;
@@ -22,7 +22,7 @@ export type SyncHindrance = 'off' | 'no-keyring' | 'offline' | 'unpaired';
 
 export type DeviceList = {
   sessions: DeviceSession[];
-  /** This device. */
+  /** The id of this device. */
   selfId: string | null;
   enabled: boolean;
   localOnly?: true;

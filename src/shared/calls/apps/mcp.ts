@@ -10,7 +10,7 @@ export type McpServerConfig = {
   command?: string | undefined;
   args?: string[] | undefined;
   cwd?: string | undefined;
-  /** For the program, and for `${NAME}` in headers. */
+  /** Variables for the program, and for `${NAME}` in headers. */
   env?: Record<string, string> | undefined;
   /** The address of a server elsewhere. */
   url?: string | undefined;

@@ -7,7 +7,7 @@ const own = { ...rule, grant: null } as const;
 const named = () => z.object({ id: z.string() });
 
 export const serveCalls = {
-  /** Without a folder it is the app's own one. */
+  /** Without a folder the app's own one is served. */
   'serve.start': call<{ port: number; url: string }>()({
     ...rule,
     grant: 'serve',
