@@ -155,7 +155,7 @@ export interface Contents extends Source<ContentsEvents> {
   readonly focused: boolean;
   /** The page has a place in its window now, where the user can see what a question is about. */
   readonly shown: boolean;
-  /** Its tab was closed and may come back. Until then the page stands still. */
+  /** The page's tab was closed and may come back. Until then the page stands still. */
   readonly resting: boolean;
   readonly destroyed: boolean;
   readonly canGoBack: boolean;
@@ -167,7 +167,7 @@ export interface Contents extends Source<ContentsEvents> {
    */
   takePress(): boolean;
 
-  /** The addresses of all documents that it shows now: its own, and those of frames in it. */
+  /** The addresses of all documents that the page shows now: its own, and those of frames in it. */
   documentUrls(): string[];
 
   /** The main frame's address asked of the page itself, for checks before and after a wait. */
@@ -187,7 +187,7 @@ export interface Contents extends Source<ContentsEvents> {
    * count as a click. Rejects, never hangs, when the page navigates or goes away (see `isPageGone`).
    */
   run(script: string, options?: { world?: number; gesture?: boolean }): Promise<unknown>;
-  /** The same for a script of `src/guest/scripts`. */
+  /** Like `run`, for a script of `src/guest/scripts`. */
   call<Name extends keyof PageScripts>(
     name: Name,
     given: Parameters<PageScripts[Name]>,
@@ -207,10 +207,10 @@ export interface Contents extends Source<ContentsEvents> {
    */
   sendToPage(channel: string, ...args: unknown[]): Promise<boolean>;
 
-  /** The same for those of its documents, frames included, that are of this origin now. */
+  /** Like `sendToPage`, for all documents of the page that are of this origin now, frames included. */
   sendToOrigin(origin: string, channel: string, ...args: unknown[]): void;
 
-  /** To the documents that have this world apart now (see `ApartWorld`), and to nobody else there. */
+  /** Sends to the documents that have this world apart now (see `ApartWorld`), and to nobody else in them. */
   sendApart(world: string, channel: string, ...args: unknown[]): void;
 
   setZoom(factor: number): void;
@@ -229,7 +229,7 @@ export interface Contents extends Source<ContentsEvents> {
   pid(): Promise<number>;
   /** The last lines that the document at hand has written to its console. Nothing has to listen before. */
   consoleLines(): Promise<ConsoleLine[]>;
-  /** For developers; the caller ends it. Rejects when the page goes before. */
+  /** Looks into the page, for developers; the caller ends the look. Rejects when the page goes before. */
   inspect(): Promise<Inspection>;
 
   /** Judges each window this page wants to open. Without a judge popups open. The last judge set holds. */

@@ -35,7 +35,7 @@ export interface Dialogs {
     button?: string;
     parent?: Window | null;
   }): Promise<string | null>;
-  /** For a server's name and password. `again`: the last ones were wrong. */
+  /** Asks for a server's name and password. `again`: the last ones were wrong. */
   login(options: {
     message: string;
     detail: string;
@@ -43,7 +43,7 @@ export interface Dialogs {
     parent?: Window | null;
     signal?: AbortSignal;
   }): Promise<{ name: string; secret: string } | null>;
-  /** For a failure before any window can be shown; also on standard error. */
+  /** Tells of a failure before any window can be shown; also on standard error. */
   errorBox(title: string, message: string): Promise<void>;
 }
 
@@ -135,7 +135,7 @@ export interface System {
   openContact(address: string): Promise<void>;
   /** The name of the program that the user has for addresses of this scheme; null when there is none. */
   programFor(scheme: string): Promise<string | null>;
-  /** Any other address that is for a program, in that one. */
+  /** Opens any other address that is for a program, in the user's program for it. */
   openOutside(address: string): Promise<void>;
   /** Opens a file with its default application; resolves with "" or the reason why it failed. */
   openPath(path: string): Promise<string>;

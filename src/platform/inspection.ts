@@ -24,7 +24,7 @@ export type Pointed = { nodeId?: number; selector?: string };
 
 export interface Inspection extends Source<InspectionEvents> {
   readonly ended: boolean;
-  /** What is remembered, of a page that was there before as well, with a higher number than this one. */
+  /** The entries with a higher number than this one, also of a page that was there before. */
   consoleSince(seq: number): ConsoleEntry[];
   /** Requests of which something was heard later than this. */
   networkSince(ts: number): NetworkEntry[];

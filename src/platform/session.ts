@@ -26,7 +26,7 @@ export type CookieToSet = { url: string } & Partial<Cookie> & Pick<Cookie, 'name
 /** Works with and without a live page: the few cookies named in `mirrored` can always be read, others only while one lives. */
 export interface Cookies
   extends Source<{ changed: [{ cookie: Cookie; removed: boolean; cause: 'explicit' | 'overwrite' | 'expired' }] }> {
-  /** By address it is quick; a domain is looked for among all, which takes a moment where there are thousands. */
+  /** Quick with an address. A domain is looked for among all cookies, which takes a moment where there are thousands. */
   get(filter: { url?: string | readonly string[]; name?: string; domain?: string }): Promise<Cookie[]>;
   set(cookie: CookieToSet): Promise<void>;
   /** Every cookie of that name which the address is sent, whatever domain and path it was set for. */

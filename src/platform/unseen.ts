@@ -31,7 +31,10 @@ export interface UnseenPage {
   close(): void;
 }
 
-/** All its pages have the same cookies, which end with it. It shows no boxes, opens no windows and keeps no downloads. */
+/**
+ * An engine without windows. All its pages have the same cookies, which end with it. It shows no boxes, opens no windows and keeps no
+ * downloads.
+ */
 export interface UnseenBrowser {
   readonly ended: Promise<string>;
   /** `apart`: with cookies and storage of its own, which end with it. */

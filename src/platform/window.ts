@@ -116,7 +116,7 @@ export interface Windows extends Source<{ opened: [Window]; 'focus-changed': [Wi
   openPage(options: { title: string; url: string; width: number; height: number; session: Session }): Promise<Window>;
   all(): Window[];
   focused(): Window | null;
-  /** For what would take the keyboard from somebody who types: null when nobody does, else until the next pause. */
+  /** Waits before something takes the keyboard from somebody who types: null when nobody does, else until the next pause. */
   untilPause(): Promise<void> | null;
   /** The window whose own page, guest or popup has this number. */
   ofContents(id: number): Window | null;

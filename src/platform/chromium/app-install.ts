@@ -26,7 +26,7 @@ export async function appOrigin(connection: Connection, profile: string, version
   return origin;
 }
 
-/** For a window that the engine needs for a second and nobody should see. */
+/** The place of a window that the engine needs for a second and nobody should see. */
 export const OFF_SCREEN = { newWindow: true, left: -4000, top: 0, width: 200, height: 100 };
 
 /** Minimises a window, for desktops that keep every window on the screen. */

@@ -40,7 +40,7 @@ export async function startAppServer(folder: string, wanted = 0): Promise<AppSer
   const lent = new Map<string, Uint8Array>();
   let lastLent = 0;
   const answer: RequestListener = (request, response) => {
-    // A site may lead a name of its own here; only the engine has been told this one.
+    // A site may lead a name of its own to this port; only the engine has been told the name in `APP_HOST`.
     if (request.headers.host !== APP_HOST || isFromPage(request.headers)) return void request.socket.destroy(); // as if nobody were here
     const send = (type: string, body: string | Uint8Array) =>
       response.writeHead(200, { 'content-type': type, 'cache-control': 'no-cache' }).end(body);

@@ -26,7 +26,7 @@ export async function capture(
   });
   const { data } = await Promise.race([shot, late]).finally(() => done.abort());
   const picture = EncodedPicture.from(Buffer.from(data, 'base64'));
-  // The engine could scale it, but would show the user the page in that size for as long.
+  // The engine could make the picture smaller, but would meanwhile show the user the page in that size.
   return width && width < picture.width ? picture.resize(width) : picture;
 }
 

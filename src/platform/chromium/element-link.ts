@@ -18,7 +18,7 @@ export function linkElement(page: Page, owner: Page, token: string): void {
     posted: page.posted,
   });
   const tell = (event: string, payload: unknown = null) => owner.send(GUEST_PORT, event, token, payload, state());
-  if (owner.kind === 'chrome') page.shown = false; // until its element says so
+  if (owner.kind === 'chrome') page.shown = false; // until the page's element says that it is shown
   page.on('start-loading', () => tell('start-loading'));
   page.on('committed', ({ url, sameDocument, mainFrame, remembered }) => {
     if (mainFrame && !sameDocument) page.touched = page.written = false;

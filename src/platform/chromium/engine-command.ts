@@ -77,7 +77,7 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     '--disable-blink-features=AutomationControlled', // the pipe would make pages take the user for a robot, and refuse to sign them in
     '--enable-gpu-rasterization',
     '--allow-pre-commit-input', // else a new document swallows keys until it is painted, for half a second, the browser's shortcuts too
-    // Its windows are seen before the page in them. Pages are told of the theme one by one.
+    // The engine's windows are seen before the page in them. Pages are told of the theme one by one.
     ...(lastTheme(profile) === 'dark' ? ['--force-dark-mode'] : []),
     // Runs that nobody watches fetch nothing either; for people it brings lists of bad certificates and translation models.
     ...(headless

@@ -21,7 +21,7 @@ import { EngineError } from '../errors.ts';
 
 /** An engine that is asked to end writes what it still holds back, which takes a busy machine seconds; one that hangs is killed then. */
 export const LEAVING_MS = 8000;
-/** Here the engine finds its desktop's settings, and tools that do nothing. */
+/** A folder where the engine finds its desktop's settings, and tools that do nothing. */
 export const DESKTOP_FOLDER = 'desktop-config';
 export const NO_TOOLS_FOLDER = 'no-tools';
 
@@ -44,7 +44,7 @@ function preferences(profile: string): (() => void)[] {
     enable_do_not_track: true, // every request says "DNT: 1"
     credentials_enable_service: false, // passwords are ours
     incognito: { mode_availability: 1 }, // so are private windows
-    // Else it asks its maker's server at each certificate it refuses, and its page with the reason waits for the answer.
+    // Otherwise the engine asks its maker's server at each certificate that it refuses, and its page with the reason waits for the answer.
     alternate_error_pages: { enabled: false },
     // Stricter settings hide the machine from itself, and a shared screen comes from the window next door. Pages that may not
     // use the camera get made-up names in place of local addresses all the same.

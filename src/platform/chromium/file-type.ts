@@ -33,7 +33,7 @@ export function typeOf(name: string, start = ''): string {
   return !named && SHELL.test(start) ? 'application/x-shellscript' : named;
 }
 
-/** Empty as long as nothing of the file is there. */
+/** The first bytes of the file as text; empty as long as nothing of the file is there. */
 export function startOf(...places: string[]): string {
   for (const place of places) {
     try {

@@ -100,7 +100,10 @@ export async function startAhead(given: HeadStartOptions, early: EngineProcess |
   };
 }
 
-/** The same ports again, or the engine that was started before us would look for us in the wrong places. */
+/**
+ * The port that the engine was told the last time. It must stay the same, or an engine that was started before us would look for us in the
+ * wrong place.
+ */
 const portAfter = (lastStart: string, words: string): number =>
   Number(lastStart.split(words)[1]?.match(/^\d+/)?.[0] ?? 0);
 

@@ -571,7 +571,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     else void this.#link.send('Page.reload', { ignoreCache });
   }
 
-  /** For a page whose script never ends. A killed process would take the site's other pages along. */
+  /** Stops a page whose script never ends. Killing the process would take the site's other pages along. */
   interrupt(): void {
     void this.halt().finally(() => this.reload());
   }
@@ -687,7 +687,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   async edit(command: 'cut' | 'copy' | 'paste' | 'selectAll' | 'undo' | 'redo' | 'delete'): Promise<void> {
-    // A key event may carry an editing command, which the engine runs as if the user had chosen it.
+    // Sent as a key event, which may carry an editing command: the engine runs that as if the user had chosen it.
     await this.#link.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Unidentified', commands: [command] });
     await this.#link.send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'Unidentified' });
   }

@@ -5,7 +5,7 @@
 import { existsSync, promises, readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 
-/** Whether a page has ever been in it. */
+/** Whether a page has ever been in the partition. */
 export const hasPartitionFiles = (profile: string, partition: string): boolean =>
   foldersOf(profile, partition).length > 0;
 

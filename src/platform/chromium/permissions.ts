@@ -30,7 +30,7 @@ const STATES: Record<string, PermissionName> = {
   'display-capture': 'display-capture',
 };
 
-/** What the app itself must hold before a page in it can be given it. */
+/** Permissions that the app itself must hold before a page in it can be given them. */
 export const APP_PERMISSIONS = [
   'geolocation',
   'camera',

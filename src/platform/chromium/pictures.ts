@@ -54,7 +54,7 @@ export const enginePictures: Pictures = {
 
 const isPng = (bytes: Uint8Array) => bytes[0] === 0x89 && bytes[1] === 0x50;
 
-/** Of a PNG or JPEG; anything else counts as empty. */
+/** The size of a PNG or JPEG; anything else counts as empty. */
 function sizeOf(bytes: Buffer): { width: number; height: number } {
   if (isPng(bytes) && bytes.length > 24) return { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) };
   for (

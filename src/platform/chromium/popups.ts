@@ -62,5 +62,5 @@ export function openPopup(
   void Promise.resolve(placed)
     .catch(() => {}) // the opener has gone, and with it the popup
     .then(() => arrival?.goOn());
-  if (arrival) page.element?.attached(); // once more, now that there is an element to hear it
+  if (arrival) page.element?.attached(); // told once more, now that there is an element to hear it
 }

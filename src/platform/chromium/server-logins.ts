@@ -52,7 +52,9 @@ export class PageServerLogins {
   #last: Promise<unknown> = Promise.resolve();
   /** Places for which the answer was given already, and then was wrong. */
   readonly #answered = new Set<string>();
-  /** Frames within the page that are loaded again, and the addresses for which the document at hand has had that. */
+  /**
+   * Frames within the page that are loaded again. `#repeated` has the addresses of the frames that have had this in the document at hand.
+   */
   readonly #frames = new Set<string>();
   readonly #repeated = new Set<string>();
 

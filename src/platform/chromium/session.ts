@@ -37,7 +37,7 @@ export type SessionParts = {
   doors: Doors;
   brands: Pick<Brands, 'command'>;
   filters: RequestFilters;
-  /** For the pages of all sessions. */
+  /** The scripts that are laid into the pages of all sessions. */
   scripts: LaidScripts;
   letReachThisMachine: api.Sessions['letReachThisMachine'];
   letNameSpeakers: api.Sessions['letNameSpeakers'];

@@ -94,7 +94,7 @@ function stand(
   let lostKeyboard = Number.NEGATIVE_INFINITY;
   ends.defer(window.on('blur', () => (lostKeyboard = performance.now())));
   ends.defer(parent.on('closed', () => window.close()));
-  // Who has gone on in another program must not be called back from there.
+  // Whoever has gone on in another program must not be called back from that program.
   const hasKeyboard = () => window.focused || parent.focused || performance.now() - lostKeyboard < FOCUS_MS;
   ends.defer(() => {
     if (!parent.destroyed && (manner === 'holds' || hasKeyboard())) giveFocus(parent);

@@ -1,7 +1,7 @@
 /** Where the desktop's message bus is, and whether anybody is there. Small, since it is asked before the engine starts. */
 import { connect, type Socket } from 'node:net';
 
-/** For programs that we start: no bus at all. Without a word they would look for one themselves. */
+/** The address that we give to programs that we start: no bus at all. Without an address they would look for a bus themselves. */
 export const NO_BUS = 'disabled:';
 const ANSWER_MS = 3000;
 

@@ -52,7 +52,7 @@ export async function createTray(
   };
 }
 
-/** Alpha first, and each pixel as a big-endian number, as the panel wants it. */
+/** The picture as the panel wants it: alpha first, and each pixel as a big-endian number. */
 function toArgb({ width, height, rgba }: Pixels): [number, number, Uint8Array] {
   const argb = new Uint8Array(rgba.length);
   for (let at = 0; at < rgba.length; at += 4) argb.set([rgba[at + 3]!, rgba[at]!, rgba[at + 1]!, rgba[at + 2]!], at);

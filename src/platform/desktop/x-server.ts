@@ -29,7 +29,7 @@ export function xServerOf(env: Env = process.env): (() => Promise<XServer>) | nu
   };
 }
 
-/** The server wants the secret that the session's login wrote for it. */
+/** Reads the secret that the session's login wrote for the server, which wants to see it. */
 function cookie(display: string, env: Env): Buffer {
   let file: Buffer;
   try {

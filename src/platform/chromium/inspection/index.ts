@@ -190,7 +190,7 @@ class PageInspection extends Emitter<InspectionEvents> implements Inspection {
     this.#sessions.add(sessionId);
     this.#connection.listen(sessionId, (method, params) => this.#heard(sessionId, method, params));
     void send('Network.enable');
-    // By its answer all documents that are there have been told.
+    // When the engine answers this, it has told all documents that are there.
     void this.#connection.send('Runtime.enable', {}, sessionId).then(
       () => this.#lookAtLoaded(0, true),
       () => {}, // the session is gone already
