@@ -60,9 +60,18 @@ test.skipIf(whyNot !== '')(
       await ask(notes, 'fs.mkdir', { path: 'shop' });
       const project = { projectId, projectDir: 'shop' };
       await notes.run(`globalThis.outcome = QuibNative.invoke('sandbox.initialize', ${JSON.stringify(project)}); 0`);
-      const asked = await app.answer('Set up');
-      expect(asked).toMatch(new RegExp(`notes\\.quibnet\\.test.*shop.*${account}.*password`, 's'));
+      const question = await app.question();
+      expect(await question.text()).toMatch(new RegExp(`notes\\.quibnet\\.test.*shop.*${account}.*password`, 's'));
+      // The next one waits for its answer.
+      await ask(notes, 'fs.mkdir', { path: 'stall' });
+      const next = JSON.stringify({ projectId: `${projectId}n`, projectDir: 'stall' });
+      await notes.run(`globalThis.later = QuibNative.invoke('sandbox.initialize', ${next}); 0`);
+      await ask(notes, 'sandbox.status', { projectId });
+      expect(await app.questions()).toBe(1);
+      await question.click('text=Set up');
       expect(await notes.run('outcome')).toEqual({ ok: true });
+      expect(await app.answer('Cancel')).toContain('stall');
+      expect(await notes.run('later')).toEqual({ ok: false, error: 'The user said no.' });
 
       const script = 'id -un; echo "$TOKEN$SECRET_OF_USER"; cat ../../../grants.json 2>&1';
       const confined = new RegExp(`^${account}\ntoken\n.*Permission denied$`);
@@ -93,6 +102,8 @@ test.skipIf(whyNot !== '')(
         ['node', '--eval=require("./shop/tool.js")'],
       ])
         expect(await runProgram(notes, line, {}), String(line)).toEqual(told);
+      expect(await run(notes, 'ls', { env: { BASH_ENV: 'shop/tool.js' } })).toEqual(told);
+      expect(await run(notes, 'cat shop/clone/list', {})).toBe('bread');
       expect(await runProgram(notes, ['node', 'tool.js'], { cwd: 'shop' })).toBe(account);
       expect(await runProgram(notes, ['bash', '-c', 'echo shops'], {})).toBe('shops');
 

@@ -7,6 +7,7 @@ import { CapabilityGate } from './capability-gate.ts';
 import { type GrantSnapshot, GrantStore, type PermissionDecision } from './grant-store.ts';
 import { getHost } from './host.ts';
 import { judgedFs } from './node-fs.ts';
+import { Turns } from './turns.ts';
 
 export type PromptRequest = {
   origin: string;
@@ -48,8 +49,7 @@ export class BrowserDaemon {
   readonly gate: CapabilityGate;
   readonly host: QuibHost;
   readonly #config: BrowserDaemonConfig;
-  /** One question at a time for each app; the rest waits for its answer. */
-  readonly #asking = new Map<string, Promise<unknown>>();
+  readonly #questions = new Turns();
 
   constructor(config: BrowserDaemonConfig) {
     const { baseDir, bundledBinaries, audit, confined, trustedOrigins = [] } = config;
@@ -70,17 +70,7 @@ export class BrowserDaemon {
    */
   async requestPermissions(origin: string, request: CapabilityRequest, gone?: AbortSignal): Promise<OriginGrant> {
     if (!this.store.evaluate(origin, request).alreadyHeld) {
-      const before = this.#asking.get(origin);
-      const mine = (async () => {
-        await before;
-        await this.#ask(origin, request, gone);
-      })();
-      this.#asking.set(origin, mine);
-      try {
-        await mine;
-      } finally {
-        if (this.#asking.get(origin) === mine) this.#asking.delete(origin);
-      }
+      await this.#questions.take(origin, () => this.#ask(origin, request, gone));
     }
     if (request.process?.length) this.#config.ensureBinary?.(origin, request.process);
     return this.store.query(origin);

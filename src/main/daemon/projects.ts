@@ -2,12 +2,11 @@
 import { mkdirSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { basename, resolve } from 'node:path';
-import type { processCalls } from '../../shared/calls/apps/process.ts';
 import type { Window } from '../../platform/index.ts';
+import type { processCalls } from '../../shared/calls/apps/process.ts';
 import type { SandboxChange } from '../../shared/calls/apps/sandbox.ts';
 import type { TakenBy } from '../../shared/calls/declared.ts';
 import { type Child, type ChildOptions, startChild } from '../base/children.ts';
-import { isInside } from '../base/paths.ts';
 import type { Caller } from '../calls/index.ts';
 import {
   type ConfinedProgram,
@@ -19,10 +18,12 @@ import {
   SaidNo,
   usernameFor,
 } from '../sandbox/index.ts';
-import type { AppCalls, Shell } from '../shell/index.ts';
+import { type AppCalls, perShell, type Shell } from '../shell/index.ts';
 import { PermissionDenied, ScopeViolation } from './capability-gate.ts';
+import { codeOfProject, GIT_WITH_VALUE, type Start } from './project-code.ts';
 import { rights } from './rights.ts';
-import { expandTilde, realTarget } from './scoped-path.ts';
+import { realTarget } from './scoped-path.ts';
+import { Turns } from './turns.ts';
 
 export const projectAnswers: AppCalls = {
   async 'sandbox.status'({ origin }, { projectId }, shell) {
@@ -37,7 +38,7 @@ export const projectAnswers: AppCalls = {
     changed(async () => {
       const folder = await folderOf(caller, projectDir, shell);
       await rights.of(shell).projects.initialize(projectId, caller.origin, folder, () =>
-        agreed(windowOf(caller), shell, 'Set up', {
+        agreed(byApp(caller), shell, 'Set up', {
           message: `Let ${hostOf(caller)} work on “${basename(folder)}” under an account of its own?`,
           detail:
             `Its programs can then change everything in ${folder}, and read nothing else in your home folder.\n\n` +
@@ -47,12 +48,12 @@ export const projectAnswers: AppCalls = {
       );
     }),
   'sandbox.teardown': (caller, { projectId }, shell) =>
-    changed(() => takeDown(shell, projectId, caller, windowOf(caller))),
+    changed(() => takeDown(shell, projectId, caller, byApp(caller))),
 };
 
-function takeDown(shell: Shell, id: string, { origin }: Pick<Caller, 'origin'>, parent: Window | null): Promise<void> {
+function takeDown(shell: Shell, id: string, { origin }: Pick<Caller, 'origin'>, asker: Asker): Promise<void> {
   return rights.of(shell).projects.teardown(id, origin, ({ folder }) =>
-    agreed(parent, shell, 'Remove', {
+    agreed(asker, shell, 'Remove', {
       message: `Remove the account of “${basename(folder)}”?`,
       detail:
         `Programs that ${hostOf({ origin })} runs there end. Everything in ${folder} stays and is yours; the account ` +
@@ -78,7 +79,7 @@ export async function removeProject(shell: Shell, id: string, parent: Window): P
   const project = rights.of(shell).projects.find(id);
   if (!project) return;
   try {
-    await takeDown(shell, id, project, parent);
+    await takeDown(shell, id, project, { parent, app: null });
   } catch (error) {
     if (error instanceof SaidNo) return;
     const { message } = error as Error;
@@ -94,12 +95,11 @@ export type StartPlace = {
   project: Project | null;
   /** Variables for a program that runs as the user but keeps its files in the project. */
   env: Record<string, string>;
+  /** The variables that the app adds. */
+  given: Start['env'];
   /** The app wants the program to run as the user, whatever the program finds in projects. */
   isFree: boolean;
 };
-
-/** Options of Git itself that are followed by a value. */
-const WITH_VALUE = /^(-c|--(git-dir|work-tree|namespace|exec-path|config-env|attr-source))$/;
 
 /**
  * "git -C FOLDER" runs what the settings in that folder name. When the folder belongs to a project, Git starts in the folder instead, which
@@ -117,7 +117,7 @@ export async function placeOfGit(caller: Caller, asked: Started, shell: Shell): 
   while (rest[0]?.startsWith('-')) {
     const option = rest.shift()!;
     if (option === '-C') folder = resolve(folder, rest.shift() ?? '');
-    else own.push(option, ...(WITH_VALUE.test(option) ? rest.splice(0, 1) : []));
+    else own.push(option, ...(GIT_WITH_VALUE.test(option) ? rest.splice(0, 1) : []));
   }
   if (folder === base || !projects.at(await realTarget(folder))) return asked;
   return { ...asked, args: [...own, ...rest], opts: { ...asked.opts, cwd: folder } };
@@ -127,7 +127,7 @@ export async function placeOfGit(caller: Caller, asked: Started, shell: Shell): 
 export async function startPlace(
   { origin }: Pick<Caller, 'origin'>,
   cmd: string,
-  { cwd, sandbox }: Asked,
+  { cwd, sandbox, env: given = {} }: Asked,
   shell: Shell,
 ): Promise<StartPlace> {
   const all = rights.of(shell).projects;
@@ -158,58 +158,40 @@ export async function startPlace(
       ...why,
     });
   }
-  if (isConfined || !sandbox?.projectId) return { cwd: place, project: isConfined ? project : null, env: {}, isFree };
+  if (isConfined || !sandbox?.projectId)
+    return { cwd: place, project: isConfined ? project : null, env: {}, given, isFree };
   const folder =
     project?.folder ?? (sandbox.projectDir ? await daemon.gate.resolveProcessCwd(origin, sandbox.projectDir) : place);
   for (const own of [projectTmpDir(folder), projectHomeDir(folder)]) mkdirSync(own, { recursive: true });
-  return { cwd: place, project: null, env: projectEnv(folder), isFree };
+  return { cwd: place, project: null, env: projectEnv(folder), given, isFree };
 }
-
-/** An option whose value is a script, which names files among other words. */
-const WITH_SCRIPT = /^(-[a-z]*[cep]|--(eval|print))$/;
-const IS_SCRIPT = /^--(eval|print)=/;
-/** How most scripts begin the path of a folder. */
-const KNOWN_FOLDER = /"?\$\{?(HOME|PWD)\}?"?(?=\/)/g;
 
 /**
  * "node shop/tool.js", started beside the project "shop", would run as the user what a program of the project may have written. So an app
  * that names a file of a project is told to start the program in the project.
  */
-async function refuseFromOutside(shell: Shell, cwd: string, argv: readonly string[]): Promise<void> {
-  const folders = rights.of(shell).projects.folders();
-  if (folders.length === 0) return;
-  const words = argv.flatMap((word, index) => {
-    if (index === 0) return /[\\/]/.test(word) ? [word] : []; // the rest is looked for on PATH
-    const before = argv.slice(1, index).findLast((one) => one !== '--') ?? '';
-    const script = WITH_SCRIPT.test(before) || IS_SCRIPT.test(word) ? word : '';
-    const parts = script.replace(KNOWN_FOLDER, (_, name) => (name === 'PWD' ? cwd : '~')).split(/[\s'"`;&|()<>{}=,:]+/);
-    return [word, word.replace(/^-[^=]*=/, ''), word.replace(/^-[A-Za-z]/, ''), ...parts];
-  });
-  for (const word of new Set(words)) {
-    if (!word || word.includes('\0')) continue;
-    const place = await realTarget(resolve(cwd, expandTilde(word.replace(/^file:(\/\/)?/, '')))).catch(() => '');
-    const folder = folders.find((one) => isInside(one, place));
-    if (folder !== undefined)
-      throw new ScopeViolation(
-        `ScopeViolation: "${word}" lies in a project whose programs run under an account of their own. Start this there, with ${folder} as its working folder.`,
-      );
-  }
+async function refuseFromOutside(shell: Shell, start: Start): Promise<void> {
+  const found = await codeOfProject(rights.of(shell).projects.folders(), start);
+  if (found)
+    throw new ScopeViolation(
+      `ScopeViolation: "${found.word}" leads into a project whose programs run under an account of their own. Start this there, with ${found.folder} as its working folder.`,
+    );
 }
 
 /** `env` is laid over our own environment, of which another account gets only what tells of language and terminal. */
 export async function startAt(
   shell: Shell,
-  { cwd, project, env: own, isFree }: StartPlace,
+  { cwd, project, env: own, given, isFree }: StartPlace,
   argv: readonly string[],
   options: ChildOptions,
 ): Promise<Child> {
   const env = { ...options.env, ...own };
   if (!project) {
-    if (!isFree) await refuseFromOutside(shell, cwd, argv);
+    if (!isFree) await refuseFromOutside(shell, { cwd, argv, env: given });
     return startChild(argv[0]!, argv.slice(1), { ...options, cwd, env });
   }
-  const given = options.replaceEnv ? env : { ...surroundings(), ...env };
-  const confined = await rights.of(shell).projects.confine(project, argv, given);
+  const all = options.replaceEnv ? env : { ...surroundings(), ...env };
+  const confined = await rights.of(shell).projects.confine(project, argv, all);
   try {
     const { argv: all, env: carried, killCmd } = confined;
     const how = { ...options, cwd, env: carried, replaceEnv: true, detached: true, killCmd };
@@ -233,7 +215,7 @@ export async function confineAt(
   const { projects, audit } = rights.of(shell);
   const project = projects.at(await realTarget(folder));
   if (!project) {
-    await refuseFromOutside(shell, folder, argv);
+    await refuseFromOutside(shell, { cwd: folder, argv, env });
     return null;
   }
   const runsAs = usernameFor(project.id);
@@ -255,16 +237,25 @@ async function folderOf({ origin }: Caller, asked: string, shell: Shell): Promis
   return folder;
 }
 
+/** `app` is null when the user began the change: the user's own question waits for no question of an app. */
+type Asker = { parent: Window | null; app: Caller | null };
+
+const questions = perShell(() => new Turns());
+
 async function agreed(
-  parent: Window | null,
-  { platform }: Shell,
+  { parent, app }: Asker,
+  shell: Shell,
   yes: string,
   text: { message: string; detail: string },
 ): Promise<boolean> {
   const buttons = ['Cancel', yes];
-  return (
-    (await platform.dialogs.messageBox({ type: 'question', buttons, defaultId: 0, cancelId: 0, parent, ...text })) === 1
-  );
+  const ask = async () => {
+    if (app?.gone.aborted) return false;
+    const box = { type: 'question', buttons, defaultId: 0, cancelId: 0, parent, ...text } as const;
+    if ((await shell.platform.dialogs.messageBox(box)) !== 1) throw new SaidNo();
+    return true;
+  };
+  return app ? questions.of(shell).take(app.origin, ask) : ask();
 }
 
 async function changed(change: () => Promise<void>): Promise<SandboxChange> {
@@ -276,5 +267,5 @@ async function changed(change: () => Promise<void>): Promise<SandboxChange> {
   }
 }
 
-const windowOf = (caller: Caller): Window | null => (caller.kind === 'page' ? caller.page.window : null);
+const byApp = (caller: Caller): Asker => ({ parent: caller.kind === 'page' ? caller.page.window : null, app: caller });
 const hostOf = ({ origin }: Pick<Caller, 'origin'>): string => URL.parse(origin)?.host || origin;

@@ -2,4 +2,5 @@
 export { type ConfinedProgram, ProjectAccounts, SaidNo } from './accounts.ts';
 export { ancestorsOf, isProjectId, projectEnv, projectHomeDir, projectTmpDir, usernameFor } from './model.ts';
 export type { Project } from './records.ts';
+export { run } from './run.ts';
 export { toolPlaces } from './tool-places.ts';
