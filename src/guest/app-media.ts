@@ -2,7 +2,7 @@
  * Cameras and microphones in the pages of the user's own apps: they get the ones that the user prefers, and the browser knows what is
  * in use. Ids differ from site to site, so a preference is known by the device's name.
  */
-import type { QuibHost } from '../shared/quib-host.ts';
+import type { PageHost } from '../shared/quib-host.ts';
 import { trackSwitcher } from './switch-tracks.ts';
 
 type Kind = 'videoinput' | 'audioinput';
@@ -15,7 +15,7 @@ const QUIET_MS = 150;
 const LOOK_MS = 1000;
 const MOST_PLAYERS = 64;
 
-export function preferDevices({ invoke, on }: QuibHost): void {
+export function preferDevices({ invoke, on }: PageHost): void {
   const { mediaDevices } = navigator;
   if (!mediaDevices) return;
   const tell = (channel: string, payload: object = {}) => invoke('quibNative:invoke', { channel, payload });

@@ -4,7 +4,7 @@
  */
 import type { AppSubscription } from '../shared/calls/apps/push.ts';
 import { APP_PUSH } from '../shared/page-push.ts';
-import type { QuibHost } from '../shared/quib-host.ts';
+import type { PageHost } from '../shared/quib-host.ts';
 import { keyText, subscriptionOf } from './subscription.ts';
 
 type Click = { url?: unknown; uri?: unknown; path?: unknown; data?: Click };
@@ -13,7 +13,7 @@ type NoticeOptions = NotificationOptions & { actions?: { action?: string; title?
 const INSTALLED_MS = 2200;
 const FADE_MS = 300;
 
-export function offerAppPush({ invoke, on }: QuibHost): void {
+export function offerAppPush({ invoke, on }: PageHost): void {
   if (APP_PUSH in window || !navigator.serviceWorker || !globalThis.ServiceWorkerRegistration) return;
   Object.defineProperty(window, APP_PUSH, { value: true });
   const call = async (channel: string, payload: object = {}) => {

@@ -1,11 +1,11 @@
 /** Plain web calls in the pages of the user's own apps that the engine leaves unanswered in a browser like this one. */
-import type { QuibHost } from '../shared/quib-host.ts';
+import type { PageHost } from '../shared/quib-host.ts';
 
 const PATIENCE_MS = 15_000;
 
 type Position = { lat: number; lng: number; accuracy: number; timestamp: number };
 
-export function offerBadge({ invoke }: QuibHost): void {
+export function offerBadge({ invoke }: PageHost): void {
   const set = async (count: number) => {
     await invoke('quibNative:invoke', { channel: 'badge.set', payload: { count } });
   };
@@ -16,7 +16,7 @@ export function offerBadge({ invoke }: QuibHost): void {
 }
 
 /** A few seconds after the last press the engine finds the clipboard empty, also where the user has let the page see it (seen in 156). */
-export function offerClipboard({ invoke }: QuibHost): void {
+export function offerClipboard({ invoke }: PageHost): void {
   const { clipboard } = navigator;
   if (!clipboard) return;
   const read = clipboard.readText.bind(clipboard);
@@ -29,7 +29,7 @@ export function offerClipboard({ invoke }: QuibHost): void {
 }
 
 /** The engine's own way to the position asks a service of its makers, which has no answer for us. */
-export function offerPosition({ invoke, on }: QuibHost): void {
+export function offerPosition({ invoke, on }: PageHost): void {
   const watches = new Map<number, PositionCallback>();
   const call = (channel: string) => invoke('quibNative:invoke', { channel, payload: {} });
   let last = 0;

@@ -10,13 +10,13 @@ import {
   sanitizeChatConversationMetadata,
 } from '../shared/chat.ts';
 import { CHAT_SHARE_CHANNEL, createChatShare } from '../shared/chat-share.ts';
-import type { QuibHost } from '../shared/quib-host.ts';
+import type { PageHost } from '../shared/quib-host.ts';
 
 type Fields = Record<string, unknown>;
 type Listener = (value: unknown) => unknown;
 const ACTIONS = ['pin', 'unpin', 'remove', 'new'];
 
-export function chatBridge(host: QuibHost): object {
+export function chatBridge(host: PageHost): object {
   const shares = waiting(host.on, CHAT_SHARE_CHANNEL, readShare, ({ id }) =>
     host.send('quib-browser:share-accepted', id),
   );

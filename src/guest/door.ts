@@ -16,7 +16,7 @@ import {
   type Plea,
 } from '../shared/host-wire.ts';
 import { putTogether, takeApart } from '../shared/long-texts.ts';
-import type { QuibHost } from '../shared/quib-host.ts';
+import type { PageHost } from '../shared/quib-host.ts';
 import type { Voice } from './host.ts';
 
 const TO_US = 'out';
@@ -39,7 +39,7 @@ const MOST_AT_ONCE = 1000;
  * For a script in another world: the same as `quibHost` there. In a page's own world it works with what it has taken from there before
  * the page, and reads nothing that a page could have put into a prototype. So it does without most of the language.
  */
-export function throughDoor(door: string): QuibHost {
+export function throughDoor(door: string): PageHost {
   const { CustomEvent, Error, Promise, queueMicrotask, reportError } = globalThis;
   const { apply } = Reflect;
   const { defineProperty, freeze } = Object;

@@ -7,14 +7,14 @@ import {
   extensionOrigin,
 } from '../shared/extensions.ts';
 import { toEngineAddress } from '../shared/own-address.ts';
-import type { QuibHost } from '../shared/quib-host.ts';
+import type { PageHost } from '../shared/quib-host.ts';
 
 type Fields = Record<string, unknown>;
 type Listener = (...args: unknown[]) => unknown;
 type ExtensionEvent = ReturnType<typeof makeEvent>;
 
 /** `isBackground` brings what only the extension's background page may do. */
-export function offerExtensionApi(host: QuibHost, { id, manifest }: ExtensionFacts, isBackground: boolean): void {
+export function offerExtensionApi(host: PageHost, { id, manifest }: ExtensionFacts, isBackground: boolean): void {
   const call = (op: string, payload: unknown = {}) =>
     host.invoke(isBackground ? EXTENSION_PAGE_CALL : EXTENSION_CALL, op, payload);
   const send = (op: string, payload: unknown) => void call(op, payload).catch(() => {});

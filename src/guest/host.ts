@@ -4,7 +4,7 @@
  */
 import type { HostMessage, PageMessage, Plea } from '../shared/host-wire.ts';
 import { pack, unpack } from '../shared/long-texts.ts';
-import type { QuibHost } from '../shared/quib-host.ts';
+import type { PageHost } from '../shared/quib-host.ts';
 
 declare global {
   var quibSend: ((text: string) => void) | undefined;
@@ -34,7 +34,7 @@ export function forEachDocument(run: () => void): void {
 }
 
 export function installHost(): Voice | null {
-  if ((globalThis as { quibHost?: QuibHost }).quibHost) return null;
+  if ((globalThis as { quibHost?: PageHost }).quibHost) return null;
   const early: string[] = [];
   let write = (text: string): void => void early.push(text);
   // Only documents with much to say gain by packing; for all others it takes longer.
@@ -83,7 +83,7 @@ const inflate = (text: string): Promise<string> =>
   ).text();
 
 function makeHost(post: (message: PageMessage) => void): {
-  host: QuibHost;
+  host: PageHost;
   voice: Voice;
   receive: (message: HostMessage) => void;
 } {

@@ -1,6 +1,6 @@
 /** What every script has in common that is laid into the pages of a session. */
 import type { Place } from '../shared/page-scripts.ts';
-import type { QuibHost } from '../shared/quib-host.ts';
+import type { PageHost } from '../shared/quib-host.ts';
 import { throughDoor } from './door.ts';
 import { installHost } from './host.ts';
 
@@ -10,7 +10,7 @@ declare global {
 }
 
 /** Calls `run` in each document that the script is for, with the way to the main process. */
-export function lay({ door, match, frames, isPageWorld }: Place, run: (host: QuibHost) => void): void {
+export function lay({ door, match, frames, isPageWorld }: Place, run: (host: PageHost) => void): void {
   const wanted = window.top === window ? match : frames;
   const fits = wanted === null ? null : new RegExp(wanted, 's');
   const isBlank = location.href.startsWith('about:');

@@ -1,7 +1,7 @@
 /** What the pages of the user's own apps find in their own world: the way to what only the browser can do. */
-import type { QuibHost } from '../shared/quib-host.ts';
+import type { PageHost } from '../shared/quib-host.ts';
 
-export function offerNative(host: QuibHost): void {
+export function offerNative(host: PageHost): void {
   const subscribers = new Map<string, Set<(data: unknown) => void>>();
   host.on('quibNative:event', (message) => {
     const { event, data } = message as { event: string; data: unknown };

@@ -2,14 +2,14 @@
  * A page and the windows that it opens at its own site. Such a window keeps the one of its blank document, and as long as it loads
  * the engine gives it no scripts of ours (seen in 156). So it begins blank, and goes to its address once it has them.
  */
-import type { QuibHost } from '../shared/quib-host.ts';
+import type { PageHost } from '../shared/quib-host.ts';
 import { standIn } from './stand-in.ts';
 
 const HERE = 'quib-here';
 /** A window in which our scripts have not said by then that they are there goes to its address all the same. */
 const PATIENCE_MS = 2000;
 
-export function openPrepared(host: QuibHost): void {
+export function openPrepared(host: PageHost): void {
   dispatchEvent(new Event(HERE));
   standIn(
     window,

@@ -2,7 +2,7 @@
  * Where an app's page has `<webview partition="persist:publish" src="https://…">`, the browser lays a provider's page. The element is
  * told "dom-ready" with each of its documents, and from then on has the number by which `electronAPI.publish` knows it.
  */
-import type { QuibHost } from '../shared/quib-host.ts';
+import type { PageHost } from '../shared/quib-host.ts';
 
 const NAME = 'webview';
 const PARTITION = 'persist:publish';
@@ -19,7 +19,7 @@ const LOOKED_AT = [
   [0.85, 0.15],
 ] as const;
 
-export function offerPublishViews({ invoke, on }: QuibHost): void {
+export function offerPublishViews({ invoke, on }: PageHost): void {
   if (top !== window) return;
   const call = (channel: string, payload: object) => invoke('quibNative:invoke', { channel, payload });
   const views = new Map<Element, View>();

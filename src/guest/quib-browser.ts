@@ -1,8 +1,8 @@
 /** What pages know of the browser around them: the chat app much, all others whether it is light or dark. */
-import type { QuibHost } from '../shared/quib-host.ts';
+import type { PageHost } from '../shared/quib-host.ts';
 import { chatBridge } from './chat-bridge.ts';
 
-export function offerBrowser(host: QuibHost, chat: string): void {
+export function offerBrowser(host: PageHost, chat: string): void {
   const value = Object.freeze(origin === chat && top === window ? chatBridge(host) : { onContext, onShare });
   Object.defineProperty(window, 'quibBrowser', { value, enumerable: true, configurable: true });
 }

@@ -1,8 +1,8 @@
 /** What the project apps call on the window around them. Each member is one call; what has no answer rejects. */
-import type { QuibHost } from '../shared/quib-host.ts';
+import type { PageHost } from '../shared/quib-host.ts';
 
 /** `hasWindow`: the page has a window for itself, and may do with it what people do. */
-export function offerWindowApi({ invoke, on }: QuibHost, { hasWindow = false } = {}): void {
+export function offerWindowApi({ invoke, on }: PageHost, { hasWindow = false } = {}): void {
   const call =
     (channel: string, ...names: string[]) =>
     (...given: unknown[]) =>

@@ -2,7 +2,7 @@
  * The one global that scripts of ours find in a page. They run in a world of their own: the page neither sees this object
  * nor the channels behind it, and the main process knows from the engine which page a message comes from.
  */
-export interface QuibHost {
+export interface PageHost {
   /** Asks the main process. Rejects with the handler's message, or when the channel refuses this page. */
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;
   /** One way; messages arrive in the order of the calls. */
@@ -12,5 +12,5 @@ export interface QuibHost {
 }
 
 declare global {
-  var quibHost: QuibHost;
+  var quibHost: PageHost;
 }

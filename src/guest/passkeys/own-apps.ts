@@ -9,7 +9,7 @@ import {
   type PasskeyCreateResult,
   type PasskeyGetRequest,
 } from '../../shared/passkeys.ts';
-import type { QuibHost } from '../../shared/quib-host.ts';
+import type { PageHost } from '../../shared/quib-host.ts';
 import { makeFieldList, option } from '../field-list.ts';
 import { answerPasskeys } from './container.ts';
 import { assertedCredential, createdCredential, fromBytes } from './credential.ts';
@@ -24,7 +24,7 @@ type Waiting = {
 
 const ES256 = -7;
 
-export function offerPasskeys(host: QuibHost): void {
+export function offerPasskeys(host: PageHost): void {
   if (!globalThis.CredentialsContainer) return;
   /** Tells that the page has given up, so that a user who was just asked for a PIN need not enter it. */
   const giveUp = () => host.send(PASSKEYS_ABORTED);

@@ -1,6 +1,6 @@
 /** Passkeys of the operating system, for the pages of all other sites. */
 import type { SystemPasskeyRequest } from '../../shared/passkeys.ts';
-import type { QuibHost } from '../../shared/quib-host.ts';
+import type { PageHost } from '../../shared/quib-host.ts';
 import { answerPasskeys } from './container.ts';
 import { assertedCredential, createdCredential, fromBytes } from './credential.ts';
 
@@ -19,7 +19,7 @@ type Data = {
 };
 type Reply = { ok: true; data: Data } | { ok: false; name?: string; message?: string };
 
-export function offerSystemPasskeys(host: QuibHost): void {
+export function offerSystemPasskeys(host: PageHost): void {
   if (!globalThis.CredentialsContainer) return;
   const ask = async (op: SystemPasskeyRequest['op'], publicKey: object, mediation: unknown): Promise<Data> => {
     const request: SystemPasskeyRequest = { op, json: JSON.stringify(encode({ publicKey, mediation })) };

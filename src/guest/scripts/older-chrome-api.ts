@@ -1,7 +1,7 @@
 /** Makes `browser` of the table in `older-chrome-api.ts`, for pages of hosts that speak its channels. */
 import { OLDER_CHROME_API, type OlderChromeApi, type SidebarTab } from '../../shared/older-chrome-api.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
-import type { QuibHost } from '../../shared/quib-host.ts';
+import type { PageHost } from '../../shared/quib-host.ts';
 import { lay } from '../laid.ts';
 
 const run: PageScripts['older-chrome-api'] = (place) =>
@@ -19,7 +19,7 @@ const run: PageScripts['older-chrome-api'] = (place) =>
   });
 export default run;
 
-function member(host: QuibHost, entry: (typeof OLDER_CHROME_API)[keyof typeof OLDER_CHROME_API]) {
+function member(host: PageHost, entry: (typeof OLDER_CHROME_API)[keyof typeof OLDER_CHROME_API]) {
   const { channel } = entry;
   if (entry.kind === 'listener')
     return (callback: (news: unknown) => void) => {

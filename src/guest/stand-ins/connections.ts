@@ -1,12 +1,12 @@
 /** A call must not end since its tab was long out of sight, so the browser has to know of it. */
 import { CONNECTED } from '../../shared/page-questions.ts';
-import type { QuibHost } from '../../shared/quib-host.ts';
+import type { PageHost } from '../../shared/quib-host.ts';
 import { standIn } from '../stand-in.ts';
 
 /** A page that closes a connection says so to nobody. */
 const LOOK_MS = 1000;
 
-export function tellConnections(host: QuibHost): void {
+export function tellConnections(host: PageHost): void {
   if (!globalThis.RTCPeerConnection) return;
   const peers = new Set<RTCPeerConnection>();
   let told = false;

@@ -4,7 +4,7 @@
  * what there is, and changes to the chosen one.
  */
 import { CHOSEN_DEVICES, type ChosenDevices, USED_DEVICES, type UsedDevices } from '../../shared/page-questions.ts';
-import type { QuibHost } from '../../shared/quib-host.ts';
+import type { PageHost } from '../../shared/quib-host.ts';
 import { standIn } from '../stand-in.ts';
 import { trackSwitcher } from '../switch-tracks.ts';
 
@@ -12,7 +12,7 @@ const KINDS = ['video', 'audio'] as const;
 /** A page that lets go of a device says so to nobody. */
 const LOOK_MS = 1000;
 
-export function takeChosenDevices(host: QuibHost): void {
+export function takeChosenDevices(host: PageHost): void {
   if (!globalThis.MediaDevices) return; // not in plain http pages
   const engine = MediaDevices.prototype.getUserMedia;
   const switcher = trackSwitcher();

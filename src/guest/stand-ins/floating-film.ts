@@ -1,11 +1,11 @@
 /** Films that their page lets float over everything, which Chromium 156 refuses to embedded pages: the browser's own one shows them. */
 import { FLOAT_FILM } from '../../shared/page-questions.ts';
-import type { QuibHost } from '../../shared/quib-host.ts';
+import type { PageHost } from '../../shared/quib-host.ts';
 import { seenFrom } from '../seen-from.ts';
 import { type SentFilm, sendFilm } from '../sent-film.ts';
 import { standIn, standInValue } from '../stand-in.ts';
 
-export function offerFloatingFilm(host: QuibHost): void {
+export function offerFloatingFilm(host: PageHost): void {
   if (!globalThis.PictureInPictureWindow) return;
   let floating: { video: HTMLVideoElement; frame: PictureInPictureWindow; film: SentFilm | null } | null = null;
   const tell = (type: 'enter' | 'leave', { video, frame }: NonNullable<typeof floating>) => {

@@ -3,12 +3,12 @@
  * window's own page keeps the key for them; whoever holds it down leaves all the same. Other keys stay the browser's.
  */
 import { KEEP_ESCAPE } from '../../shared/page-questions.ts';
-import type { QuibHost } from '../../shared/quib-host.ts';
+import type { PageHost } from '../../shared/quib-host.ts';
 import { standIn } from '../stand-in.ts';
 
 type Keyboard = { lock(keys?: string[]): Promise<void>; unlock(): void };
 
-export function offerKeyboardLock(host: QuibHost): void {
+export function offerKeyboardLock(host: PageHost): void {
   const { Keyboard } = globalThis as { Keyboard?: { prototype: Keyboard } };
   if (!Keyboard || top !== window) return;
   standIn(Keyboard.prototype, 'lock', () => async (keys) => {

@@ -1,10 +1,10 @@
 /** Chromium 156 refuses musical instruments to embedded pages without asking anybody, so the user is asked by us first. */
 
 import { USE_MIDI } from '../../shared/page-questions.ts';
-import type { QuibHost } from '../../shared/quib-host.ts';
+import type { PageHost } from '../../shared/quib-host.ts';
 import { standIn } from '../stand-in.ts';
 
-export function offerMidi(host: QuibHost): void {
+export function offerMidi(host: PageHost): void {
   standIn(
     Navigator.prototype,
     'requestMIDIAccess',

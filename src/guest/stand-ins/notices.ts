@@ -10,10 +10,10 @@ import {
   SITE_DECISIONS,
   type SiteDecisions,
 } from '../../shared/page-notes.ts';
-import type { QuibHost } from '../../shared/quib-host.ts';
+import type { PageHost } from '../../shared/quib-host.ts';
 import { standIn, standInValue, watchClass } from '../stand-in.ts';
 
-export function offerNotices(host: QuibHost): void {
+export function offerNotices(host: PageHost): void {
   if (!globalThis.Notification || !isSecureContext || top !== window) return;
   let permission: NotificationPermission = 'default';
   const shown = new Map<string, Notification>();

@@ -4,7 +4,7 @@
  */
 
 import { PERMISSION_STATE } from '../../shared/page-questions.ts';
-import type { QuibHost } from '../../shared/quib-host.ts';
+import type { PageHost } from '../../shared/quib-host.ts';
 import type { SitePermState } from '../../shared/records.ts';
 import { standIn, standInValue } from '../stand-in.ts';
 
@@ -13,7 +13,7 @@ const ANSWER_MS = 1000;
 const OFFERED = ['midi', 'pointer-lock', 'display-capture'];
 const STATES: Record<SitePermState, PermissionState> = { allow: 'granted', block: 'denied', ask: 'prompt' };
 
-export function tellPermissions(host: QuibHost): void {
+export function tellPermissions(host: PageHost): void {
   if (!globalThis.Permissions) return; // not in plain http pages
   const known = new WeakMap<PermissionStatus, PermissionState>();
   standInValue(

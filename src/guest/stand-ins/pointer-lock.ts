@@ -3,7 +3,7 @@
  * passes on what it does; here it becomes the page's events again.
  */
 import { FREE_POINTER, LOCK_POINTER, LOCKED_INPUT, type LockedInput } from '../../shared/page-questions.ts';
-import type { QuibHost } from '../../shared/quib-host.ts';
+import type { PageHost } from '../../shared/quib-host.ts';
 import { seenFrom } from '../seen-from.ts';
 import { standIn, standInValue } from '../stand-in.ts';
 
@@ -13,7 +13,7 @@ const POINTER_EVENTS: Record<string, string> = {
   mouseup: 'pointerup',
 };
 
-export function offerPointerLock(host: QuibHost): void {
+export function offerPointerLock(host: PageHost): void {
   let holder: Element | null = null;
   const hold = (element: Element | null) => {
     if (element === holder) return;

@@ -3,7 +3,7 @@
  * notices that the worker hears of are refused. So the main process answers.
  */
 import { APP_PUSH, PAGE_PUSH, type PagePushAnswer, type PagePushWish } from '../../shared/page-push.ts';
-import type { QuibHost } from '../../shared/quib-host.ts';
+import type { PageHost } from '../../shared/quib-host.ts';
 import { standIn, standInValue } from '../stand-in.ts';
 import { keyText, subscriptionOf } from '../subscription.ts';
 import { noteFrom, noticeOf } from '../worker-notes.ts';
@@ -12,7 +12,7 @@ import { noteFrom, noticeOf } from '../worker-notes.ts';
 const PREPARED_MS = 10_000;
 const PATIENCE_MS = 2000;
 
-export function offerPush(host: QuibHost): void {
+export function offerPush(host: PageHost): void {
   if (APP_PUSH in window || !globalThis.PushManager || !globalThis.ServiceWorkerRegistration || top !== window) return;
   const scopes = new WeakMap<PushManager, string>();
   const ask = async (wish: PagePushWish) => {

@@ -3,10 +3,10 @@
  * one that is closed a moment later.
  */
 import { SITE_DECISIONS, type SiteDecisions } from '../../shared/page-notes.ts';
-import type { QuibHost } from '../../shared/quib-host.ts';
+import type { PageHost } from '../../shared/quib-host.ts';
 import { standIn } from '../stand-in.ts';
 
-export function tellRefusedPopups(host: QuibHost): void {
+export function tellRefusedPopups(host: PageHost): void {
   let isAllowed = false;
   host.on(SITE_DECISIONS, (decisions) => {
     isAllowed = (decisions as SiteDecisions).popups;

@@ -2,11 +2,11 @@
 
 import { SHARE_SCREEN, SHARE_STEP, type ShareStep, type ShareWish } from '../../shared/page-questions.ts';
 import type { ScreenShare } from '../../shared/page-scripts.ts';
-import type { QuibHost } from '../../shared/quib-host.ts';
+import type { PageHost } from '../../shared/quib-host.ts';
 import { allCandidates } from '../peers.ts';
 import { standIn } from '../stand-in.ts';
 
-export function offerSharing(host: QuibHost): void {
+export function offerSharing(host: PageHost): void {
   if (!globalThis.MediaDevices) return;
   const step = (next: ShareStep) => host.invoke(SHARE_STEP, next).catch(() => null);
   standIn(MediaDevices.prototype, 'getDisplayMedia', () => async (options = {}) => {
