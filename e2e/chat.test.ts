@@ -1,7 +1,7 @@
 import { request } from 'node:https';
 import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
-import { type Page, pickInPalette } from './harness/page.ts';
+import { openTab, type Page, pickInPalette } from './harness/page.ts';
 
 type Fields = Record<string, unknown>;
 const ROWS = "[...document.querySelectorAll('.chat-row')].map((row) => row.innerText.split('\\n').join(' | '))";
@@ -92,6 +92,32 @@ test('conversations stand in the sidebar while the page keeps the keyboard, and 
   await remove('Bob');
   await expect.poll(() => frame.run<string[]>(ROWS), patient).toHaveLength(1);
   expect((await bob<Fields[]>('lines', { id })).at(-1)?.text).toBe('Ada left.');
+});
+
+test('who leaves the chat just as it has come goes on typing in the page of the other tab, from the first letter', async () => {
+  const { app, frame } = await start('https://alpha.test/form?title=One');
+  await using _ = app;
+  const one = await app.tab('One');
+  await openTab(frame, 'alpha.test/form?title=Two');
+  const two = await app.tab('Two');
+  await two.hasKeyboard();
+  for (const closes of [true, false]) {
+    await one.run("document.forms[0].city.value = ''; document.forms[0].city.focus()");
+    await open(frame, 'Notes');
+    const chat = await app.tab('chat.quibnet');
+    await chat.until("document.hasFocus() && document.querySelector('textarea')");
+    if (closes) {
+      await frame.run('document.querySelector(\'[aria-label="Close Chat companion"]\').click()');
+      await two.until('document.hasFocus()');
+    }
+    const left = closes ? two : chat;
+    await left.press('Control+Shift+Tab');
+    await left.type('paperharbour');
+    await expect.poll(() => one.run('document.forms[0].city.value')).toBe('paperharbour');
+    await one.hasKeyboard();
+    await one.press('Control+Tab');
+    await two.hasKeyboard();
+  }
 });
 
 test('a page becomes a draft with its own picture and no other, and one whose panel was closed never arrives', async () => {

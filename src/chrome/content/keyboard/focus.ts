@@ -76,11 +76,12 @@ export const pressedSince = (): number => performance.timeOrigin + (isPressedFor
  */
 export const isPressedFor = (): boolean => performance.now() - pressed < PRESS_MS;
 
-/** Who goes to another tab means its page with what they type next, whichever field of the frame they come from. */
+/** Who goes to another tab means its page with what they type next, whichever field or panel of the frame they come from. */
 export function leaveField(): void {
   letGo();
   const field = document.activeElement;
-  if (field instanceof HTMLElement && field.matches(FIELDS) && !field.closest('.cmdk, .dialog')) field.blur();
+  if (field instanceof HTMLElement && field.matches(`${FIELDS}, .panel *`) && !field.closest('.cmdk, .dialog'))
+    field.blur();
 }
 
 /** Whether the element has the keyboard, as far as the engine has told. */

@@ -32,6 +32,12 @@ export function takeForPage(key: TimedKey): boolean {
   return receiver !== null;
 }
 
+/** Ends the wait for the page that was asked for last. */
+let leave = () => {};
+
+/** The user has gone on to another place: what they type from now on is for that. */
+export const leavePageToCome = (): void => leave();
+
 /**
  * Takes the keyboard into `box`, which must be able to have the focus, and keeps what is typed. `give` hands all of it to the page,
  * `stop` drops it.
@@ -41,11 +47,13 @@ export function waitForPage(box: HTMLElement): { give(view: GuestView): void; st
   const { signal } = ends;
   const typed: TimedKey[] = [];
   const receive = (key: TimedKey) => void typed.push(key);
+  let own: typeof receiver = receive;
   const end = () => {
-    if (receiver === receive) receiver = null;
+    if (receiver === own) receiver = null;
     ends.abort();
   };
   receiver = receive;
+  leave = end;
   navRef.current?.sendKeys(pressedSince());
   const keep = (event: KeyboardEvent) => {
     // On its way here the keyboard is nobody's for a moment.
@@ -77,11 +85,9 @@ export function waitForPage(box: HTMLElement): { give(view: GuestView): void; st
       ends.abort();
       giveForGood(view.element);
       for (const key of typed.splice(0).sort((one, other) => one.time - other.time)) view.press(key);
-      const late = (key: TimedKey) => view.press(key);
-      receiver = late;
-      setTimeout(() => {
-        if (receiver === late) receiver = null;
-      }, CONTESTED_MS);
+      own = (key) => view.press(key);
+      receiver = own;
+      setTimeout(end, CONTESTED_MS);
     },
     stop: end,
   };
