@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { until } from './harness/page.ts';
+import { isAskedWithin } from './harness/prompts.ts';
 import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
@@ -20,17 +21,29 @@ test("a mail or a call is offered to the user's program after a press and a ques
   });
   const tab = await app.tab('/ways');
 
+  // Who writes an address is not interrupted, and an Enter that was meant for it agrees to nothing.
+  const frame = await app.window();
+  await tab.click('#below');
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.type('p');
+  await tab.run("location.href = 'mailto:ada@alpha.test'; 0");
+  expect(await isAskedWithin('aperharbour', app, frame)).toBe(false);
+  await (await app.question()).press('Enter');
+  await until(async () => (await app.questions()) === 0, 'the end of the question');
+  expect([await frame.run("document.querySelector('.cmdk input').value"), opened()]).toEqual(['paperharbour', []]);
+  await frame.press('Escape');
+
   for (const [press, question, address] of [
     [() => tab.click('#mail'), 'Write to ada@alpha.test in your mail program?', 'mailto:ada@alpha.test?subject=Hello'],
     [() => tab.click('#phone'), 'Call +4912345', 'tel:+4912345'],
     [() => tab.click('#mail', { button: 'middle' }), 'Write to', 'mailto:ada@alpha.test?subject=Hello'],
   ] as const) {
     await press();
-    const box = await app.question();
-    expect(await box.text()).toContain(question);
-    await box.press('Enter');
+    expect(await app.answer(address.startsWith('tel') ? 'Open phone program' : 'Open mail program')).toContain(
+      question,
+    );
     await until(() => opened().at(-1) === address, address);
-    await until(async () => (await app.questions()) === 0, 'the end of the question');
   }
   // Other programs are named, as the desktop knows them; a page that was opened for such a link may ask once by itself.
   await tab.click('#strange');

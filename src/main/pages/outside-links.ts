@@ -34,21 +34,22 @@ async function open(shell: Shell, page: Contents, url: string): Promise<void> {
   if (!isPressed && !isNew) return;
   presses.set(page, 0);
   const { dialogs, system } = shell.platform;
-  const parent = page.window;
-  const say = (message: string, detail: string) => dialogs.messageBox({ type: 'info', message, detail, parent });
-  const ask = async (question: { message: string; detail?: string }, button: string, defaultId: number) =>
+  // Who has gone on typing since their press is not interrupted, and agrees to nothing with an Enter that was meant for the text.
+  const place = { parent: page.window, manner: 'beside' } as const;
+  const say = (message: string, detail: string) => dialogs.messageBox({ type: 'info', message, detail, ...place });
+  const ask = async (question: { message: string; detail?: string }, button: string) =>
     (await dialogs.messageBox({
       type: 'question',
       ...question,
       buttons: [button, 'Cancel'],
-      defaultId,
+      defaultId: 1,
       cancelId: 1,
-      parent,
+      ...place,
     })) === 0;
 
   if (contact) {
     const { message, button, missing } = words(contact);
-    if (await ask({ message }, button, 0))
+    if (await ask({ message }, button))
       await system.openContact(contact.address).catch((error: Error) => say(missing, error.message));
     return;
   }
@@ -63,7 +64,7 @@ async function open(shell: Shell, page: Contents, url: string): Promise<void> {
       'Install the one that the link is for, then try again.',
     );
   const detail = `${shortSiteName(page.url)} has a link for it: ${shorten(address)}`;
-  if (await ask({ message: `Open ${program}?`, detail }, `Open ${program}`, 1))
+  if (await ask({ message: `Open ${program}?`, detail }, `Open ${program}`))
     await system.openOutside(address).catch((error: Error) => say(`${program} could not be opened.`, error.message));
 }
 
