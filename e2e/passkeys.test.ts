@@ -3,6 +3,7 @@ import { addAccount } from './harness/accounts.ts';
 import type { App } from './harness/app.ts';
 import { noKeyring, startWithKeyring } from './harness/keyring.ts';
 import { openTab, type Page, until } from './harness/page.ts';
+import { isAskedWithin } from './harness/prompts.ts';
 
 const OPTIONS = {
   args: ['--url=https://alpha.test/passkeys'],
@@ -32,8 +33,14 @@ test.skipIf(noKeyring)(
     await using cleanup = new AsyncDisposableStack();
     const app = await startWithKeyring(cleanup, OPTIONS);
     const tab = await app.tab('/passkeys');
+    const frame = await app.window();
+    await frame.press('Control+l');
+    await frame.until("document.activeElement.matches('.cmdk input')");
+    await frame.type('p');
     await begin(tab, "make('ann')");
+    expect(await isAskedWithin('aperharbour', app, frame)).toBe(false);
     expect(await enterPin(app, '4711', '4711')).toContain('Create a PIN (4+ characters)');
+    await frame.press('Escape');
     expect(await tab.run('outcome')).toEqual({ verified: true, credentialBackedUp: true });
     // Unlocked for a while: no further box.
     expect(await tab.run("make('ben')")).toMatchObject({ verified: true });

@@ -128,11 +128,21 @@ async function within<Answer>(
     origin,
     signal,
     async askForPin(mode: 'create' | 'enter', line: string) {
-      await inSight(page, signal);
+      await readyToAnswer(page, signal, shell);
       return signal.aborted ? null : promptPin(mode, line, place);
     },
   };
   return await work(makeWebAuthn(requester, runtimes.of(shell, identity), { skipPin: skipsPin(shell) }));
+}
+
+/** The box takes the keyboard, so it waits for a pause in what the user types, who may have gone to another tab by then. */
+async function readyToAnswer(page: Contents, signal: AbortSignal, { platform }: Shell): Promise<void> {
+  while (!signal.aborted) {
+    await inSight(page, signal);
+    const pause = platform.windows.untilPause();
+    if (!pause) return;
+    await pause;
+  }
 }
 
 /** Resolves when the page is in sight: the user must see who asks. */
