@@ -82,6 +82,38 @@ test('who is signed in is known without an answer of the service; who signs out 
   expect(await frame.text()).not.toContain('Mine');
 });
 
+test('however the browser is cut off, who is signed in stays signed in, and who has signed out stays signed out', async () => {
+  await using app = await startApp({ person: null });
+  const [home, cookies] = ['https://quibnet.test/home', join(app.userData, 'engine/Default/Storage')];
+  const isWritten = () =>
+    readdirSync(cookies, { recursive: true, encoding: 'utf8' }).some(
+      (name) => name.endsWith('/Cookies') && readFileSync(join(cookies, name)).includes('auth_token'),
+    );
+  const cutOff = async () => {
+    app.killAll();
+    await app.stop();
+    await app.start([home]);
+  };
+  const greets = async () => (await app.tab(home)).until("document.querySelector('h1')?.innerText.includes('Ada')");
+
+  await signIn(app, 'Ada');
+  await expect.poll(isWritten, { timeout: 20_000 }).toBe(true); // left to itself, the engine takes half a minute
+  await cutOff();
+  await greets();
+  await app.killEngine();
+  await greets();
+  await cutOff();
+  await greets();
+
+  const frame = await app.window();
+  await frame.click('[data-id=sidebar-account]');
+  await frame.click('text=Sign out of Ada');
+  await app.tab('quibnet.test/oauth');
+  await cutOff();
+  await app.tab('quibnet.test/oauth');
+  expect(await app.windows()).toEqual([]);
+});
+
 test('a one-time sign-in link opens in the sign-in window and stands in no log', async () => {
   await using app = await startApp({ person: null });
   await app.tab('quibnet.test/oauth');

@@ -36,21 +36,25 @@ test('an engine that died before it wrote them has the service’s cookies as th
   let stored: Fields[] = [cookie('old')];
   const live: CookieCommand = async (method, params) => {
     const { domain, value } = (params ?? {}) as Fields;
-    if (method === 'Network.deleteCookies') stored = stored.filter((one) => one.domain !== domain);
-    if (method === 'Network.setCookie') stored.push(cookie(value));
+    if (method === 'Network.setCookie') stored = [cookie(value)];
+    if (method === 'Network.deleteCookies') {
+      const found = stored.filter((one) => one.domain === domain).map((one) => one.value);
+      await null; // meanwhile the engine sets what comes next
+      stored = stored.filter((one) => !found.includes(one.value));
+    }
     return { cookies: stored };
   };
   const { cookies, changes } = partition(live);
-  for (const last of [[cookie('new')], []]) {
+  for (const last of [[cookie('new')], [], [cookie('old')]]) {
     stored = last;
     await cookies.lookThrough(live);
     cookies.engineDied();
     stored = [cookie('old')];
-    for (const { method, params } of cookies.takePending()) await live(method, params as never);
+    await Promise.all(cookies.takePending().map(({ method, params }) => live(method, params as never)));
     await cookies.lookThrough(live);
     expect(stored).toEqual(last);
   }
-  expect(changes).toEqual(['+new', '-new']);
+  expect(changes).toEqual(['+new', '-new', '+old']);
 });
 
 test('what a slow page says last is no news', async () => {

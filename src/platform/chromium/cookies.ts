@@ -28,6 +28,12 @@ export type CookieSource = {
   borrow<T>(work: (command: CookieCommand) => Promise<T>): Promise<T>;
 };
 
+/** The engine writes new cookies up to half a minute late, but at once with a deletion, even of nothing. */
+const WRITE = {
+  method: 'Storage.clearDataForOrigin',
+  params: { origin: 'https://nobody.invalid', storageTypes: 'cookies' },
+} as const;
+
 export class PartitionCookies extends Emitter<{ changed: [Change] }> implements Cookies {
   readonly #source: CookieSource;
   #known: Map<string, Cookie> | null = null;
@@ -130,7 +136,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     this.#compare(mirror.read(partition)!.cookies);
   }
 
-  /** The engine writes cookies up to half a minute late. So the next engine gets the service's cookies as they were last, before its first page. */
+  /** Its last changes may not be written. So the next engine gets the service's cookies as they were last, before its first page. */
   engineDied(): void {
     const { mirror, partition, watched } = this.#source;
     const entry = mirror.read(partition);
@@ -147,12 +153,12 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
   }
 
   /** What was changed while no page lived. Sent to a new page before it asks for its address. */
-  takePending(): Pending[] {
+  takePending(): (Pending | typeof WRITE)[] {
     const { mirror, partition } = this.#source;
     const entry = mirror.read(partition);
     if (!entry?.pending.length) return [];
     mirror.write(partition, { ...entry, pending: [] });
-    return entry.pending;
+    return [...withoutReplaced(entry.pending), WRITE];
   }
 
   /** Compares the service's cookies with what was last known; calls that come meanwhile are answered by one more look. */
@@ -176,7 +182,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     const { cookies } = await command('Network.getCookies', { urls: [this.#source.watched.url] });
     if (turn < this.#told) return;
     this.#told = turn;
-    this.#compare(cookies.map(fromEngine));
+    if (this.#compare(cookies.map(fromEngine))) void command(WRITE.method, WRITE.params).catch(() => {}); // without the page it comes later
   }
 
   /** Nobody will use the partition again. */
@@ -189,7 +195,8 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     return byKey(this.#source.mirror.read(this.#source.partition)?.cookies ?? []);
   }
 
-  #compare(cookies: Cookie[]): void {
+  /** Answers whether one of those that are mirrored has changed. */
+  #compare(cookies: Cookie[]): boolean {
     const before = this.#known ?? this.#mirrored();
     const now = byKey(cookies);
     this.#known = now;
@@ -211,15 +218,33 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     for (const [key, cookie] of now) if (!before.has(key)) changes.push({ cookie, removed: false, cause: 'explicit' });
     const { mirror, partition, watched } = this.#source;
     const entry = mirror.read(partition);
-    if (!entry || changes.some(({ cookie }) => watched.names.includes(cookie.name))) {
+    const isNews = changes.some(({ cookie }) => watched.names.includes(cookie.name));
+    if (!entry || isNews) {
       mirror.write(partition, {
         cookies: cookies.filter(({ name }) => watched.names.includes(name)),
         pending: entry?.pending ?? [],
       });
     }
     for (const change of changes) this.emit('changed', change);
+    return isNews;
   }
 }
+
+/**
+ * Commands that are sent together overtake each other: while the engine still looks for what to delete, it has already set the
+ * cookie that comes next, and deletes that one if it says the same.
+ */
+const withoutReplaced = (pending: Pending[]): Pending[] =>
+  pending.filter(
+    ({ method, params: { name, domain } }, index) =>
+      method !== 'Network.deleteCookies' ||
+      !pending
+        .slice(index)
+        .some((next) => next.method === 'Network.setCookie' && next.params.name === name && domainOf(next) === domain),
+  );
+
+const domainOf = ({ params: { url, domain } }: Pending): string =>
+  domain ? `.${domain.replace(/^\./, '')}` : new URL(url).hostname;
 
 const isOn = (url: string | readonly string[] | undefined, host: string): boolean =>
   typeof url === 'string' && URL.parse(url)?.host === host;
