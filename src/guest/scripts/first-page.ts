@@ -19,10 +19,11 @@ const EVENTS = [
 ];
 
 const run: PageScripts['first-page'] = ({ url, src, token, partition }) => {
+  // The engine needs as long for the first element as the parser for the document, and does both at the same time.
+  const element = makeControlledFrame(partition, token);
   document.addEventListener(
     'readystatechange',
     () => {
-      const element = makeControlledFrame(partition, token);
       const unheard: Event[] = [];
       for (const name of EVENTS) {
         element.addEventListener(name, (event) => {
