@@ -160,11 +160,18 @@ test('whoever is no app of the user, and whatever is no provider’s page, is re
   const hide = (height: string) =>
     page.run(`new Promise((resolve) => { view.style.height = '${height}'; setTimeout(resolve, 1000); })`);
   await hide('4px');
-  const unseen = 'nobody has seen the provider’s page yet';
+  const unseen = 'nobody can see the provider’s page';
   expect(await refusal("electronAPI.publish.executeJs(view.getWebContentsId(), '1')")).toContain(unseen);
   expect(await refusal("electronAPI.publish.readCookie('a')")).toContain(unseen);
   await hide('380px');
   expect(await refusal("electronAPI.publish.executeJs(view.getWebContentsId(), '1')")).toBe('done');
+  await page.run(
+    "document.body.insertAdjacentHTML('beforeend', '<div id=menu style=position:fixed;inset:0;background:white>'); new Promise((covered) => setTimeout(covered, 1000))",
+  );
+  expect(await refusal("electronAPI.publish.executeJs(view.getWebContentsId(), '1')")).toContain(unseen);
+  const waiting = refusal("electronAPI.publish.executeJs(view.getWebContentsId(), '1')");
+  await page.run('menu.remove()');
+  expect(await waiting).toBe('done');
 
   await frame.run("vantle.invoke('open-private-window')");
   const other = await app.window(1);

@@ -1,4 +1,5 @@
 /** The pages of providers that lie over parts of apps' pages. They share a storage that no other page has. */
+import { setTimeout as delay } from 'node:timers/promises';
 import { type Contents, type ContentsRegistry, PAGE_WORLD, type PageOver, type Session } from '../../platform/index.ts';
 import type { ViewPlace } from '../../shared/calls/apps/publish.ts';
 import type { PublishStepResult } from '../../shared/publish-steps.ts';
@@ -12,6 +13,9 @@ const BLANK = 'about:blank';
 const ABORTED = -3;
 /** So much of the app's page, in width and in height, must show the provider's page: people overlook anything smaller. */
 const LEAST_IN_SIGHT = 0.2;
+/** For so long the app's calls wait for its own menu or dialog to go from above the provider's page. */
+const COVERED_MS = 5000;
+const LOOK_MS = 100;
 
 type Parts = {
   contents: ContentsRegistry;
@@ -81,7 +85,7 @@ export class ProviderPages {
   }
 
   async executeJs(owner: ViewOwner, id: unknown, code: unknown): Promise<unknown> {
-    const page = this.#find(owner, id, 'publish:execute-js');
+    const page = await this.#find(owner, id, 'publish:execute-js');
     if (typeof code !== 'string' || !code) throw new Error('publish:execute-js: empty code');
     this.#parts.allow(page);
     return page.run(code, { world: PAGE_WORLD, gesture: true }).catch((error) => {
@@ -90,7 +94,7 @@ export class ProviderPages {
   }
 
   async runClickSequence(owner: ViewOwner, id: unknown, steps: unknown): Promise<PublishStepResult[]> {
-    const page = this.#find(owner, id, 'publish:run-click-sequence');
+    const page = await this.#find(owner, id, 'publish:run-click-sequence');
     if (!Array.isArray(steps)) throw new Error('publish:run-click-sequence: actions must be an array');
     return runSteps(page, steps, { log, allow: () => this.#parts.allow(page) });
   }
@@ -100,7 +104,7 @@ export class ProviderPages {
     id: unknown,
     wanted: { selectors?: unknown; timeoutMs: number; valuePattern?: unknown },
   ): Promise<string> {
-    const page = this.#find(owner, id, 'publish:wait-for-selector');
+    const page = await this.#find(owner, id, 'publish:wait-for-selector');
     const { selectors, timeoutMs, valuePattern } = wanted;
     if (!Array.isArray(selectors) || selectors.length === 0)
       throw new Error('publish:wait-for-selector: empty selector list');
@@ -119,8 +123,10 @@ export class ProviderPages {
     return this.#parts.session.clearStorage();
   }
 
-  #find(owner: ViewOwner, id: unknown, channel: string): Contents {
+  async #find(owner: ViewOwner, id: unknown, channel: string): Promise<Contents> {
     const view = typeof id === 'number' ? this.#viewOf(owner, id) : null;
+    const until = Date.now() + COVERED_MS;
+    while (view?.place.covered && !view.isSeen && !view.contents.destroyed && Date.now() < until) await delay(LOOK_MS);
     if (!view || view.contents.destroyed) throw new Error(`${channel}: webview ${String(id)} gone`);
     if (!view.isSeen) throw new Refusal('denied', `${channel}: ${UNSEEN}`);
     return view.contents;
@@ -133,7 +139,7 @@ export class ProviderPages {
   }
 }
 
-const UNSEEN = 'nobody has seen the provider’s page yet';
+const UNSEEN = 'nobody can see the provider’s page';
 const isOf = ({ owner }: View, { page, origin }: ViewOwner): boolean => owner.page === page && owner.origin === origin;
 
 /** The provider's page lies above the app's, so it shrinks to nothing while the app shows dialogs or menus of its own there. */
@@ -145,8 +151,7 @@ const seenPart = ({ covered, ...place }: ViewPlace) => (covered ? { ...place, wi
 function look(view: View): void {
   const { x, y, width, height } = view.place;
   const inSight = (from: number, length: number) => Math.min(1, from + length) - Math.max(0, from) >= LEAST_IN_SIGHT;
-  view.isSeen =
-    (view.isSeen || (view.contents.shown && !view.place.covered)) && inSight(x, width) && inSight(y, height);
+  view.isSeen = (view.isSeen || view.contents.shown) && !view.place.covered && inSight(x, width) && inSight(y, height);
 }
 
 /** Lets the blank page pass too: apps begin with it, and put a page away by it. */
