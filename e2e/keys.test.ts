@@ -235,4 +235,18 @@ test('a page that writes itself anew still gives the browser its keys and its na
     await frame.press('Escape');
     await frame.until("!document.querySelector('.cmdk')");
   }
+
+  // One that is opened and stays empty has no element that could hear a key, and takes what is written later.
+  await page.run('document.open(); 0');
+  await until(async () => {
+    await page.press('Control+l');
+    return frame.run("document.querySelector('.cmdk') !== null");
+  }, 'the address field');
+  const body = "document.write('<p>Later</p><iframe></iframe>'); document.close(); document.body.innerText.trim()";
+  expect(await page.run(body)).toBe('Later');
+  const script = "parent.document.write('<p>From within</p>')";
+  await page.run(
+    `frames[0].document.body.append(Object.assign(frames[0].document.createElement('script'), { text: ${JSON.stringify(script)} })); 0`,
+  );
+  expect(await page.run('document.body.innerText')).toBe('From within');
 });

@@ -3,7 +3,7 @@
  * it would be without the browser's keys and menus from then on.
  */
 import { forEachDocument } from './host.ts';
-import { REWRITTEN, WAY_AROUND } from './stand-ins/rewriting.ts';
+import { REWRITTEN, WAY_AROUND, WRITING } from './stand-ins/rewriting.ts';
 
 declare global {
   /**
@@ -33,6 +33,7 @@ export function keepListeners(): void {
   addEventListener(REWRITTEN, ({ relatedTarget: way }: MouseEventInit) => {
     if (!way || globalThis.quibWay) return; // our script was there before the page
     way.addEventListener(REWRITTEN, listenAgain);
+    way.addEventListener(WRITING, makeRoom);
     globalThis.quibWay = way;
     for (const around of waysAround()) way.dispatchEvent(new MouseEvent(WAY_AROUND, { relatedTarget: around }));
   });
@@ -44,8 +45,26 @@ export function keepListeners(): void {
       if (!changes.some(({ removedNodes }) => removedNodes.length > 0)) return;
       listenAgain();
       for (const run of onRewritten) run();
+      setTimeout(hearKeysWhileEmpty, EMPTY_MS);
     }).observe(document, { childList: true });
   });
+}
+
+/** Sooner the page itself may put its elements there. */
+const EMPTY_MS = 100;
+let placeholder: Element | null = null;
+
+/** The engine gives keys to elements only, and a page may open its document long before it writes anything. */
+function hearKeysWhileEmpty(): void {
+  if (document.documentElement) return;
+  placeholder = document.createElement('html');
+  document.append(placeholder);
+}
+
+/** Beside an element that is there already the engine would write nothing. */
+function makeRoom(): void {
+  placeholder?.remove();
+  placeholder = null;
 }
 
 function waysAround(): EventTarget[] {

@@ -4,6 +4,8 @@
  */
 export const REWRITTEN = 'quib:rewritten';
 export const WAY_AROUND = 'quib:way-around';
+/** Text comes for a document that is open. */
+export const WRITING = 'quib:writing';
 
 export function tellRewriting(): void {
   const { Document, EventTarget, MouseEvent } = globalThis;
@@ -21,24 +23,28 @@ export function tellRewriting(): void {
     ways[ways.length] = (event as MouseEvent).relatedTarget!;
   });
   dispatchEvent.call(window, new MouseEvent(REWRITTEN, { relatedTarget: way }));
-  const news = new MouseEvent(REWRITTEN);
-  const tell = () => {
+  const [rewritten, writes] = [new MouseEvent(REWRITTEN), new MouseEvent(WRITING)];
+  const tell = (news: Event) => {
     for (let index = 0; index < ways.length; index++) apply(dispatchEvent, ways[index]!, [news]);
   };
   /** A text that is written once the page is there opens the document anew by itself. */
   const writing = (engine: typeof write) =>
     function (this: Document, texts: string[]) {
-      if (apply(stateOf, this, []) !== 'loading') {
-        apply(write, this, [nothing]);
-        tell();
+      const put = () => apply(engine, this, texts);
+      if (apply(stateOf, this, []) === 'loading') {
+        tell(writes);
+        return put();
       }
-      return apply(engine, this, texts);
+      const hadFrames = window.length > 0;
+      apply(write, this, [nothing]);
+      tell(rewritten);
+      return hadFrames ? inOwnName(put) : put();
     };
   const [writeText, writeLine] = [writing(write), writing(writeln)];
   const own = {
     open(this: Document, ...args: unknown[]) {
       const opened = apply(open, this, args);
-      if (opened === this) tell(); // otherwise the call has opened a window
+      if (opened === this) tell(rewritten); // otherwise the call has opened a window
       return opened;
     },
     write(this: Document, ...texts: string[]) {
@@ -50,6 +56,27 @@ export function tellRewriting(): void {
   };
   for (const name of ['open', 'write', 'writeln'] as const)
     Object.defineProperty(Document.prototype, name, { value: own[name] });
+}
+
+/**
+ * The engine takes no text from a frame that is gone, and a frame that writes its parent anew goes with the old elements. While a
+ * listener of the parent runs, the engine counts the parent as the writer.
+ */
+function inOwnName(put: () => void): void {
+  const writer = new EventTarget();
+  let isPut = false;
+  let failure: { error: unknown } | null = null;
+  writer.addEventListener('write', () => {
+    isPut = true;
+    try {
+      put();
+    } catch (error) {
+      failure = { error };
+    }
+  });
+  writer.dispatchEvent(new Event('write'));
+  if (failure) throw (failure as { error: unknown }).error;
+  if (!isPut) put(); // this function was borrowed from a frame that is gone, and listeners there are silent
 }
 
 /** Missing in the compiler's list. */
