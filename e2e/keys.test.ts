@@ -250,3 +250,21 @@ test('a page that writes itself anew still gives the browser its keys and its na
   );
   expect(await page.run('document.body.innerText')).toBe('From within');
 });
+
+test('an address opens though Ctrl+T follows its Enter while the page left behind is busy, and the next tab has what comes then', async () => {
+  const app = await sharedApp('https://alpha.test/form?title=Start');
+  const frame = await app.window();
+  const page = await app.tab('Start');
+  await page.hasKeyboard();
+  await page.run(`{
+    const { city } = document.forms[0];
+    city.focus();
+    city.onblur = () => { for (const end = Date.now() + 1500; Date.now() < end; ); };
+  }`);
+  await frame.press('Control+t');
+  await frame.type('alpha.test/page?title=Oslo\n');
+  await frame.press('Control+t');
+  await frame.type('hello');
+  await frame.until("document.querySelector('.tab-list').innerText.includes('Oslo')");
+  await frame.until("document.querySelector('.cmdk input')?.value === 'hello'");
+});
