@@ -87,6 +87,7 @@ export class Offers {
         access,
         { guest: contents, origin },
         { do: 'find', path, fieldName: typed.fieldName },
+        { patient: true }, // a busy page shows its form late, and a refused password would be offered
       ).catch(
         () => null, // asked all the same
       );
