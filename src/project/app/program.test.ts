@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { readLooks, stepZoomLevel, zoomFactor } from './looks.ts';
-import { isOwnPort } from './own-port.ts';
+import { isOwnPort } from '../../main/base/own-port.ts';
 import { classifySidecarLine, Sidecar } from './sidecar.ts';
 import { loadWindowPlace } from './window-place.ts';
 
@@ -106,11 +106,11 @@ test.skipIf(process.getuid?.() !== 0)('nobody else can serve the client in its p
       process.seteuid!(0);
     }
   };
-  expect(await isOwnPort(port)).toBe(true);
+  expect(isOwnPort(port)).toBe(true);
   const other = await asStranger('::1', port);
   expect(other.event).not.toBe('listens');
   await one.stop();
   const next = await asStranger('127.0.0.1', port);
-  expect([next.event, await isOwnPort(port)]).toEqual(['listens', false]);
+  expect([next.event, isOwnPort(port)]).toEqual(['listens', false]);
   next.server.close();
 });

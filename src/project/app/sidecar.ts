@@ -10,8 +10,9 @@ import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Child, startChild } from '../../main/base/children.ts';
+import { isOwnPort } from '../../main/base/own-port.ts';
 import { appendToLogFile, log, scrubAddresses } from '../../main/base/ulog.ts';
-import { holdOtherAddress, isOwnPort } from './own-port.ts';
+import { holdOtherAddress } from './other-address.ts';
 
 export type StartupProgress = { stage: string; message: string };
 
@@ -167,7 +168,7 @@ export class Sidecar {
     }
     const held = await holdOtherAddress(port);
     void child.exited.then(() => held?.close());
-    if (!(await isOwnPort(port))) {
+    if (!isOwnPort(port)) {
       void child.end(this.#waits.grace);
       throw new Error(`Another user of this machine listens at port ${port}`);
     }

@@ -1,0 +1,21 @@
+import { once } from 'node:events';
+import { connect, createServer, type Server } from 'node:net';
+
+/**
+ * The engine tries "localhost" at `::1` first. Where the server at this port listens at 127.0.0.1 alone, we take `::1` and lead to that
+ * server, so that nobody else can have the address. Null when somebody has it already, or the machine has no `::1`.
+ */
+export async function holdOtherAddress(port: number): Promise<Server | null> {
+  const server = createServer((from) => {
+    const to = connect(port, '127.0.0.1');
+    from.on('error', () => to.destroy()).on('close', () => to.destroy());
+    to.on('error', () => from.destroy()).on('close', () => from.destroy());
+    from.pipe(to).pipe(from);
+  });
+  try {
+    await once(server.listen({ port, host: '::1', ipv6Only: true }), 'listening');
+    return server.unref();
+  } catch {
+    return null;
+  }
+}
