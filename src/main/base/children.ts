@@ -186,7 +186,7 @@ function endsOf(started: ChildProcess): Pick<Child, 'exited' | 'ended'> {
 }
 
 function environmentOf({ env, replaceEnv = false }: ChildOptions): NodeJS.ProcessEnv {
-  const all = { ...(!replaceEnv && process.env), ...env };
+  const all = { ...(!(replaceEnv && env) && process.env), ...env };
   return Object.fromEntries(Object.entries(all).filter(([, value]) => value !== undefined));
 }
 

@@ -84,6 +84,12 @@ test.each([
   expect((await asleep).said).toBe('');
 });
 
+test('a program gets only the variables that it is given, or ours when it is given none', async () => {
+  const said = async (env?: Record<string, string>) =>
+    (await ended(createNodeHost(), 'echo "${HOME-homeless}"', { env, replaceEnv: true })).said.trim();
+  expect([await said({ GIVEN: 'yes' }), await said()]).toEqual(['homeless', process.env.HOME]);
+});
+
 test('a program that is refused or missing says so, and what it leaves running holds nobody up', async () => {
   const failure = ({ process }: QuibHost, command: string) =>
     new Promise<Error>((resolve) => process.spawn(command, []).onError(resolve));
