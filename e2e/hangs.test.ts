@@ -17,6 +17,10 @@ test('a page that hangs says so, and its own site hears of it as of one that sto
   await home.run('setTimeout(() => { for (const end = performance.now() + 800; performance.now() < end; ); })');
   await expect.poll(triggers, SOON).toContain('long-task');
 
+  await openTab(frame, 'alpha.test/page?title=Asks');
+  await (await app.tab('Asks')).run('setTimeout(alert); 0');
+  await frame.until("document.querySelector('.page-dialog')?.checkVisibility()");
+  await frame.click('.tab:not(.active)'); // a question in one tab keeps no other from being noticed
   await home.run(HANG);
   await frame.until("document.querySelector('.trouble.unresponsive')?.innerText.includes('does not answer')");
   await expect.poll(triggers, SOON).toContain('renderer-unresponsive');

@@ -209,7 +209,7 @@ class ControlledGuest implements GuestView {
       if (!guests.has(this.token)) return dialog.cancel();
       const isLeaving = kind === 'confirm' && text === LEAVE_QUESTION;
       const answer = isLeaving
-        ? (await askToLeave(element))
+        ? (await askToLeave(element, url))
           ? ''
           : null
         : await askOverPage(element, { kind, text, url, initial });

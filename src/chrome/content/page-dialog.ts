@@ -10,8 +10,8 @@ const MENU_MS = 300;
 export type PageDialog = { kind: string; text: string; url: string; initial: string };
 
 /** Asks whether to leave a page that has something to lose. Whoever presses a key without reading stays. */
-export const askToLeave = async (guest: HTMLElement): Promise<boolean> =>
-  (await askOverPage(guest, { kind: 'leave', text: 'What you typed may be lost.', url: '', initial: '' })) !== null;
+export const askToLeave = async (guest: HTMLElement, url = ''): Promise<boolean> =>
+  (await askOverPage(guest, { kind: 'leave', text: 'What you typed may be lost.', url, initial: '' })) !== null;
 
 /** Asks before a page is loaded again that answers a form. The form is sent again with it, and perhaps an order or a payment. */
 export const askToResend = async (guest: HTMLElement): Promise<boolean> =>
@@ -32,6 +32,7 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
   form.method = 'dialog';
   const title = document.createElement('h2');
   const site = siteName(url);
+  if (site) box.dataset.site = site.domain;
   title.textContent =
     kind === 'leave'
       ? 'Leave this page?'
@@ -107,6 +108,16 @@ export const answerField = (place: HTMLElement): HTMLElement | null =>
 /** A page that has put the question itself stands still until the answer. */
 export const isStandingStill = (place: HTMLElement): boolean =>
   place.querySelector('.page-dialog:not([data-kind=leave], [data-kind=resend])') !== null;
+
+/**
+ * Whether a page is silent for a question's sake: its own, or one that a page of the same site has put in another tab. These share a
+ * process, and stand still together.
+ */
+export const waitsForAnswer = (place: HTMLElement, url: string): boolean =>
+  answerField(place) !== null ||
+  [...document.querySelectorAll<HTMLElement>('.page-dialog[data-site]')].some(
+    ({ dataset }) => dataset.site === siteName(url)?.domain,
+  );
 
 export const isAskedToLeave = (place: HTMLElement): boolean =>
   place.querySelector('.page-dialog[data-kind=leave]') !== null;
