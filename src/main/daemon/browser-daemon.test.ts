@@ -78,3 +78,20 @@ test('a snapshot gives back what of it can be understood', () => {
     [notes]: expect.objectContaining({ fs: 'none', process: ['bash'], net: true, serve: false }),
   });
 });
+
+test('of two browsers that share what is kept, neither brings back what was taken back in the other', async () => {
+  let kept: GrantSnapshot | undefined;
+  const persistence = {
+    load: () => structuredClone(kept),
+    save: (snapshot: GrantSnapshot) => void (kept = structuredClone(snapshot)),
+  };
+  const [here, there] = [daemonWith({ persistence }).daemon, daemonWith({ persistence }).daemon];
+  await here.requestPermissions(notes, { fs: 'full', process: ['git'] });
+  there.load();
+  const ended = vi.fn();
+  there.store.on('changed', ended);
+  here.revokePermissions(notes);
+  await there.requestPermissions('https://tasks.quibnet.test', { net: true });
+  expect(Object.keys(kept!.origins)).toEqual(['https://tasks.quibnet.test']);
+  expect([there.store.query(notes).fs, ended.mock.calls[0]]).toEqual(['none', [notes]]);
+});

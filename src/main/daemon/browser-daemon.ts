@@ -16,7 +16,12 @@ export type PromptRequest = {
   gone?: AbortSignal | undefined;
 };
 
-export type GrantPersistence = { load(): unknown; save(snapshot: GrantSnapshot): void };
+export type GrantPersistence = {
+  load(): unknown;
+  save(snapshot: GrantSnapshot): void;
+  /** Keeps other browsers of this user from writing meanwhile. */
+  alone?(change: () => void): void;
+};
 
 export type BrowserDaemonConfig = {
   baseDir: string;
@@ -59,6 +64,7 @@ export class BrowserDaemon {
     this.gate = new CapabilityGate({ store: this.store, baseDir, bundledBinaries, audit, confined });
   }
 
+  /** Takes over what is kept, at the start and whenever another browser has changed it. */
   load(): void {
     const snapshot = this.#config.persistence?.load();
     if (snapshot) this.store.restore(snapshot);
@@ -77,8 +83,7 @@ export class BrowserDaemon {
   }
 
   revokePermissions(origin: string): void {
-    this.store.revoke(origin);
-    this.#persist();
+    this.#keep(() => this.store.revoke(origin));
   }
 
   async #ask(origin: string, request: CapabilityRequest, gone?: AbortSignal): Promise<void> {
@@ -90,11 +95,18 @@ export class BrowserDaemon {
       (!decision.delta.github || !ensureGithubAuth || (await ensureGithubAuth()));
     audit?.({ origin, use: 'request', subject: JSON.stringify(decision.delta), allowed });
     if (!allowed) throw new PermissionRequestDenied(origin);
-    this.store.grant(origin, decision.delta);
-    this.#persist();
+    this.#keep(() => this.store.grant(origin, decision.delta));
   }
 
-  #persist(): void {
-    this.#config.persistence?.save(this.store.snapshot());
+  /** Changes what is kept now, since another browser may have taken rights back that are still known here. */
+  #keep(change: () => void): void {
+    const { persistence } = this.#config;
+    const changeKept = () => {
+      this.load();
+      change();
+      persistence?.save(this.store.snapshot());
+    };
+    if (persistence?.alone) persistence.alone(changeKept);
+    else changeKept();
   }
 }

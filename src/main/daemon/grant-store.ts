@@ -1,4 +1,5 @@
 /** What each web app was allowed. Read at every use, so that what is taken back holds at once. */
+import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import { Emitter } from '../../platform/index.ts';
 import {
@@ -102,15 +103,18 @@ export class GrantStore extends Emitter<{ changed: [origin: string] }> {
     return { origins: Object.fromEntries(this.#stored) };
   }
 
-  /** Takes of each origin what can be understood. False when it is no snapshot at all. */
+  /** Takes of each origin what can be understood, in place of what was kept before. False when it is no snapshot at all. */
   restore(snapshot: unknown): boolean {
     const read = storedSnapshot.safeParse(snapshot);
     if (!read.success) return false;
+    const before = new Map(this.#stored);
     this.#stored.clear();
     for (const [origin, grant] of Object.entries(read.data.origins)) {
       const held = storedGrant.safeParse(grant);
       if (held.success && URL.parse(origin)?.origin === origin) this.#stored.set(origin, held.data);
     }
+    for (const origin of new Set([...before.keys(), ...this.#stored.keys()]))
+      if (!isDeepStrictEqual(before.get(origin), this.#stored.get(origin))) this.emit('changed', origin);
     return true;
   }
 }

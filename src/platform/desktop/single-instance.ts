@@ -13,8 +13,9 @@ import {
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
+import type { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { lockFile } from './file-lock.ts';
 
 export type Launch = { args: string[]; cwd: string };
 
@@ -56,7 +57,7 @@ export async function takeInstance(
   const until = Date.now() + patience;
   while (true) {
     const held = lockFile(path);
-    if (held instanceof DatabaseSync) return await serve(held, addressFile);
+    if (typeof held === 'object') return await serve(held, addressFile);
     if (await handOver(addressFile, launch, until - Date.now())) return null;
     if (held === 'damaged') truncateSync(path); // the file itself stays, so that only one of several processes gets its lock
     if (Date.now() >= until) {
@@ -80,24 +81,6 @@ function prepareFolder(userData: string, lockPath: string): void {
     );
   }
 }
-
-/** SQLite's exclusive lock is the one file lock that Node has on every system; it goes with the process. */
-function lockFile(path: string): DatabaseSync | 'taken' | 'damaged' {
-  const file = new DatabaseSync(path, { timeout: 0 });
-  try {
-    file.exec('PRAGMA journal_mode = MEMORY'); // else a full disk would keep the lock from everybody
-    file.exec('BEGIN EXCLUSIVE');
-    return file;
-  } catch (error) {
-    file.close();
-    const { errcode = 0 } = error as { errcode?: number };
-    if (errcode === SQLITE_BUSY) return 'taken';
-    if (SQLITE_DAMAGED.includes(errcode)) return 'damaged';
-    throw error;
-  }
-}
-const SQLITE_BUSY = 5;
-const SQLITE_DAMAGED = [11, 26];
 
 async function serve(held: DatabaseSync, addressFile: string): Promise<InstanceLock> {
   const waiting: Launch[] = [];
