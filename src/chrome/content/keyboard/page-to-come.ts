@@ -12,12 +12,18 @@ import { giveKeyboard, pressedSince } from './focus.ts';
 const CONTESTED_MS = 1200;
 const LOOK_MS = 60;
 
-/** Waits until a field of the page has the caret. Some pages have no field: after a moment they get the keyboard all the same. */
+/**
+ * Waits until a field of the page has the caret. Some pages have no field: after a moment they get the keyboard all the same. Before the
+ * page's own scripts have run, an Enter would send its form to nowhere.
+ */
 const CARET = `new Promise((resolve) => {
-  const end = performance.now() + 1500;
+  const start = performance.now();
   const look = () => {
     const { activeElement, body } = document;
-    if ((activeElement && activeElement !== body) || performance.now() > end) resolve();
+    const ready = performance.getEntriesByType('navigation')[0]?.domContentLoadedEventEnd ?? start;
+    const hasCaret = activeElement && activeElement !== body;
+    const end = ready ? Math.max(start, ready) + 1500 : start + 10_000;
+    if ((ready && hasCaret) || performance.now() > end) resolve();
     else setTimeout(look, 20);
   };
   look();
