@@ -16,7 +16,7 @@ const appGrants: WindowScript<AppGrants> = ({ given, say, on, close }) => {
       const head = make('div', make('h2', host), ...(grants.length > 0 ? [revoke] : []));
       return make('section', head, rows, ...projects.map(projectRow));
     });
-    const nothing = make('p', 'No web app may use this computer. One that wants to asks you first.');
+    const nothing = make('p', 'No web app may use this computer. When one wants to, it asks you first.');
     nothing.className = 'empty';
     place.replaceChildren(...(entries.length > 0 ? entries : [nothing]));
   }
