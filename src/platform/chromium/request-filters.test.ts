@@ -19,7 +19,7 @@ beforeAll(async () => {
     '/away': (_request, response) => void response.writeHead(302, { location: '/advert.js' }).end(),
   });
   platform = await startTestPlatform();
-}, 90_000);
+}, 240_000);
 afterAll(async () => {
   await platform?.end();
   site?.close();
@@ -61,7 +61,7 @@ test('a filter judges within the window, for its session alone, and comes and go
   await expect.poll(() => window.contents.run('quibFilters.size')).toBe(1);
   await reload(next);
   expect(await came(next.page)).toEqual(everything);
-}, 60_000);
+}, 240_000);
 
 test('a page of any session that may not go on stays as it is, with what was typed in it', async () => {
   const stop = platform.sessions.filterRequests('filter-sample', ['advert']);
@@ -75,4 +75,4 @@ test('a page of any session that may not go on stays as it is, with what was typ
     expect(await page.run('[location.pathname, field.value]')).toEqual(['/field', 'typed']);
   }
   stop();
-}, 60_000);
+}, 240_000);

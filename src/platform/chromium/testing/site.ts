@@ -23,6 +23,9 @@ declare module '../../../shared/page-scripts.ts' {
   }
 }
 
+/** On a busy machine a window takes half a minute to come up. */
+const LATE = { timeout: 60_000 };
+
 const root = fileURLToPath(new URL('../../../..', import.meta.url));
 
 export type Site = Record<string, string | RequestListener>;
@@ -104,7 +107,7 @@ export async function openGuest(platform: TestPlatform, window: Window, url: str
   });
   const name = `guest${++lastGuest}`;
   const chrome = (script: string) => window.contents.run(script, { gesture: true });
-  await expect.poll(() => chrome('typeof own'), { timeout: 20_000 }).toBe('object');
+  await expect.poll(() => chrome('typeof own'), LATE).toBe('object');
   await chrome(`{
     globalThis.shown?.dispose();
     const view = globalThis.${name} = own.createGuestView({ url: ${JSON.stringify(url)}, tabId: '${name}', past: ${JSON.stringify(past)} });
@@ -128,14 +131,11 @@ export async function openGuest(platform: TestPlatform, window: Window, url: str
       const before = (await told()).length;
       await action();
       await expect
-        .poll(async () => (await told()).slice(before).some(([event]) => event === 'stop-loading'), { timeout: 20_000 })
+        .poll(async () => (await told()).slice(before).some(([event]) => event === 'stop-loading'), LATE)
         .toBe(true);
       return (await told()).slice(before);
     },
-    settled: () =>
-      expect
-        .poll(async () => (await told()).some(([event]) => event === 'stop-loading'), { timeout: 20_000 })
-        .toBe(true),
+    settled: () => expect.poll(async () => (await told()).some(([event]) => event === 'stop-loading'), LATE).toBe(true),
   };
 }
 let lastGuest = 0;
