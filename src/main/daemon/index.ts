@@ -106,8 +106,10 @@ async function showAppGrants(shell: Shell): Promise<void> {
   });
   window.on('show-audit', async () => {
     await audit.flush();
-    const problem = await shell.platform.system.openPath(auditFile);
-    if (problem) await shell.platform.dialogs.messageBox({ message: 'Nothing to show', detail: problem });
+    const { dialogs, system } = shell.platform;
+    if (!existsSync(auditFile)) return void dialogs.messageBox({ message: 'No web app has done anything here yet' });
+    const problem = await system.openPath(auditFile);
+    if (problem) await dialogs.messageBox({ message: 'The record could not be opened', detail: problem });
   });
 }
 
