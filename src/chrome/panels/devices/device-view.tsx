@@ -2,6 +2,7 @@ import { ChevronLeft } from 'lucide-react';
 import { memo, useState } from 'react';
 import type { DeviceTab } from '../../../shared/bridge/sync.ts';
 import { ask, tell } from '../../host/vantle.ts';
+import { shownPage } from '../../state/shown-page.ts';
 import { tabById, useStore } from '../../state/store-context.ts';
 import { appTile } from '../../ui/app-tile.ts';
 import { prettyUrl } from '../../ui/omni.ts';
@@ -71,7 +72,7 @@ function Actions({ sessionId, onShutDown }: { sessionId: string; onShutDown(): v
   };
   const send = () => {
     if (!active?.url) return;
-    const { url, title } = active;
+    const { url, title } = shownPage(active); // also of a page that is on its way, or did not open
     void act('Sent.', () => ask('sessions-send-tab', { toSessionId: sessionId, url, title }));
   };
   const shutDown = async () => {
