@@ -69,6 +69,12 @@ test('who types on after Escape or Ctrl+T loses no letter, and none of them is a
     await type('Reykjavik ');
     await expect.poll(() => page.run('document.forms[0].city.value')).toBe('Reykjavik '.repeat(round));
   }
+  await page.run("document.forms[0].city.value = ''; 0");
+  await frame.click('[aria-label^="quibnet."]');
+  await frame.until("document.activeElement.closest('[role=menu]')");
+  await frame.press('Escape');
+  await frame.type('Oslo'); // the menu may still have the keyboard
+  await expect.poll(() => page.run('document.forms[0].city.value')).toBe('Oslo');
   await page.run("heard = ''; 0");
   await frame.press('Control+t');
   await type('hello there');
@@ -78,6 +84,32 @@ test('who types on after Escape or Ctrl+T loses no letter, and none of them is a
     (await home.run<string>("document.querySelector('input').value"));
   await expect.poll(typed).toBe('hello there');
   expect(await page.run('heard')).not.toMatch(/[a-z]/);
+});
+
+test('letters that come late stand where they were pressed, also before a capital and in an editor', async () => {
+  const app = await sharedApp('https://alpha.test/form');
+  const page = await app.tab('/form');
+  await page.hasKeyboard();
+  for (const [tag, read] of Object.entries({ textarea: 'value', 'p contenteditable': 'innerText' })) {
+    await page.run(`document.body.innerHTML = '<${tag} id=here>'; 0`);
+    await page.click('#here');
+    await page.until('document.activeElement === here');
+    const now = Date.now() / 1000;
+    for (const [key, place] of [
+      ['b', 1],
+      [' ', 2],
+      ['Shift', 3],
+      ['a', 0],
+      ['C', 4],
+    ] as const)
+      await page.send('Input.dispatchKeyEvent', {
+        type: key === 'Shift' ? 'rawKeyDown' : 'keyDown',
+        key,
+        ...(key !== 'Shift' && { text: key }),
+        timestamp: now + place / 20,
+      });
+    expect(await page.run(`here.${read}.replace('\\u00a0', ' ')`), tag).toBe('ab C');
+  }
 });
 
 test('who pastes, selects or copies right after Ctrl+T or Ctrl+L does it in the new field, and never in the page left behind', async () => {

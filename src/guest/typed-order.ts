@@ -7,6 +7,8 @@ import { passedOn } from '../shared/page-key.ts';
 /** Longer than a letter is on its way. */
 const KEPT_MS = 3000;
 
+const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'AltGraph', 'CapsLock', 'Control', 'Alt', 'Meta']);
+
 /** The letters typed last, in the order in which they stand in the text. */
 let last: { letter: string; time: number }[] = [];
 
@@ -16,6 +18,7 @@ export function keepTypedOrder(): void {
 
 export function noteTyped(event: KeyboardEvent): void {
   const time = performance.timeOrigin + event.timeStamp; // of the press, also for a letter that was passed on
+  if (MODIFIERS.has(event.key)) return; // it is on its way to a letter
   const letter = passedOn(event)?.text;
   if (!letter || letter === '\r') {
     last = [];
@@ -36,7 +39,7 @@ function insertBefore(typed: string, letter: string): boolean {
   const selection = getSelection();
   if (selection?.type !== 'Caret') return false;
   for (const _ of typed) selection.modify('extend', 'backward', 'character');
-  const isThere = selection.toString() === typed;
+  const isThere = selection.toString().replaceAll('\u00a0', ' ') === typed; // editors keep a space at the end as such a one
   selection.modify('move', isThere ? 'backward' : 'forward', 'character'); // to one end
   if (!isThere || !document.execCommand('insertText', false, letter)) return false;
   for (const _ of typed) selection.modify('move', 'forward', 'character');

@@ -1,7 +1,9 @@
 import { Menu as Base } from '@base-ui/react/menu';
 import { Check, ChevronDown, ChevronRight, ChevronUp } from 'lucide-react';
 import { type KeyboardEvent, memo, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { passedOn } from '../../../shared/page-key.ts';
 import { isHeading, isSeparator, type MenuItem, type MenuRow, sameItem } from '../../state/menu-items.ts';
+import { navRef } from '../../state/refs.ts';
 import { type Align, type Anchor, type Side, useAnchor } from './anchor.ts';
 import { openedByKeyboard, useFocusReturn, useHoldKeyboard, watchModality } from './focus.ts';
 import { useSurfaceStyle } from './style.tsx';
@@ -71,6 +73,8 @@ export function Menu(props: MenuProps) {
     return () => cancelAnimationFrame(frame);
   }, [open, openedAt]);
 
+  const passOn = useKeysAfterEscape(open);
+
   // Rows keep the functions that they were drawn with, so these must call the newest ones.
   const latest = useRef({ onPick, onDismiss });
   useLayoutEffect(() => {
@@ -87,7 +91,9 @@ export function Menu(props: MenuProps) {
       modal={false}
       onOpenChange={(next, details) => {
         if (next || !armed.current) return;
-        onDismiss(reasonOf(details.reason));
+        const reason = reasonOf(details.reason);
+        if (reason === 'escape') passOn.begin();
+        onDismiss(reason);
       }}
     >
       <Base.Portal keepMounted={warm} className="menu-portal">
@@ -115,6 +121,7 @@ export function Menu(props: MenuProps) {
             finalFocus={returnFocus}
             onContextMenu={(event) => event.preventDefault()}
             onKeyDown={(event) => {
+              if (passOn.take(event)) return;
               if (event.key !== 'Tab' || event.target instanceof HTMLInputElement) return;
               event.preventDefault(); // otherwise the focus would wander off while the menu stays
               latest.current.onDismiss('escape');
@@ -279,6 +286,35 @@ function rowProps(row: MenuRow) {
         event.stopPropagation();
         row.step?.(direction);
       }),
+  };
+}
+
+/**
+ * On a busy machine a menu has the keyboard for a while after Escape. What is typed then is for the page that had the keyboard before.
+ */
+function useKeysAfterEscape(open: boolean): { begin(): void; take(event: KeyboardEvent): boolean } {
+  const state = useRef({ isFromPage: false, isLeft: false, wasOpen: false });
+  if (open && !state.current.wasOpen)
+    state.current = {
+      isFromPage: document.activeElement?.localName === 'controlledframe',
+      isLeft: false,
+      wasOpen: true,
+    };
+  useLayoutEffect(() => {
+    state.current.wasOpen = open;
+  }, [open]);
+  return {
+    begin() {
+      state.current.isLeft = state.current.isFromPage;
+    },
+    take(event) {
+      const key = state.current.isLeft ? passedOn(event.nativeEvent) : null;
+      if (!key) return false;
+      event.preventDefault();
+      event.stopPropagation();
+      navRef.current?.takeBack({ key, time: performance.timeOrigin + event.timeStamp });
+      return true;
+    },
   };
 }
 
