@@ -21,6 +21,7 @@ const REASONS: Record<number, string> = {
   [-302]: 'This address is for another program, not for a page.',
   [-310]: 'The page leads back to itself again and again.',
   [-324]: 'The server sent nothing.',
+  [-379]: 'The server answered with an error and sent no page.',
   [-400]: 'It is the answer to a form that you sent. Reload sends the form again.',
 };
 

@@ -1,5 +1,6 @@
 /** What the user closes can be had back for a while, from a card. Until it goes, the closed pages live on as they were left. */
 import type { Toast } from '../../shared/records.ts';
+import { prettyUrl } from '../../shared/web-address.ts';
 import { appHomeUrl, hibernateTabs } from './app-model.ts';
 import { browsingHistory, type RecentlyClosedEntry } from './browsing-history.ts';
 import {
@@ -13,6 +14,7 @@ import {
 } from './closed-tabs.ts';
 import { verdicts } from './pwa-verdict-cache.ts';
 import { navRef } from './refs.ts';
+import { shownPage } from './shown-page.ts';
 import type { ChromeStore } from './store.ts';
 import { dismissToast, registerLocalToastAction, runLocalToastAction, upsertToast } from './toast-model.ts';
 import type { ChromeAction, ChromePatch, Dispatch, DockSlice } from './types.ts';
@@ -44,10 +46,11 @@ export function offeringUndo(store: ChromeStore): Dispatch {
     if (closed) navRef.current?.keepClosed(idsOf(closed));
     store.dispatch(action);
     if (!closed) return;
-    const only = closed.tabs.length === 1 ? closed.tabs[0]!.value : null;
+    const only = closed.tabs.length === 1 ? shownPage(closed.tabs[0]!.value) : null;
+    const name = only && (only.title || prettyUrl(only.url));
     offer(store, closed, remembered, {
       title: only ? 'Tab closed' : `${closed.tabs.length} tabs closed`,
-      ...(only?.title && { meta: only.title }),
+      ...(name && { meta: name }),
       lifetime: 'auto',
       durationMs: UNDO_MS,
     });
