@@ -21,8 +21,7 @@ import type { ThreatRule } from './threats.ts';
 export interface PageScripts {
   // In visited pages
   /**
-   * Before their first script, in the world that only our scripts share. The chrome page has it too. `doors` are for our scripts in
-   * other worlds.
+   * Before their first script, in the world that only our scripts share. `doors` are for our scripts in other worlds.
    */
   'every-page': (facts: { trust: Trust; doors: Doors; shortcuts: boolean }) => void;
   /** Before their first script, in their own world: what the engine refuses to embedded pages, and what they know of the frame. */

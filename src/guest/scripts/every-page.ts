@@ -1,6 +1,6 @@
 /**
  * Runs in every frame of every visited page, before the page's own scripts, in a world that the page cannot reach. The
- * chrome page has it too, for its menus and for keeping keys from the engine; its shortcuts are its own business.
+ * windows' own pages have a shorter one (shell-window.ts).
  */
 import { isOfExtension } from '../../shared/own-address.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
@@ -29,28 +29,25 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   hideName();
   keepListeners();
   const voice = installHost();
-  const inChromePage = location.protocol === 'isolated-app:';
   const isService = window.top === window && origin === new URL(trust.serviceOrigin).origin;
-  reportInput({ shortcuts: shortcuts && !inChromePage, isService });
+  reportInput({ shortcuts, isService });
   reportContextMenu();
   replaceTypedWords();
-  if (!inChromePage) {
-    forEachDocument(styleScrollbars);
-    suggestFromLists();
-    startFind();
-    keepOutside();
-    if (voice) keepDoors(doors, voice, () => isTrustedOrigin(origin, trust) || isOfExtension(origin));
-    watchLogins();
-    tellWriting();
-    tellFilmsPointedAt();
-    watchPlayers((plays) => report('quib:playing', plays), followChosenSpeaker());
-  }
+  forEachDocument(styleScrollbars);
+  suggestFromLists();
+  startFind();
+  keepOutside();
+  if (voice) keepDoors(doors, voice, () => isTrustedOrigin(origin, trust) || isOfExtension(origin));
+  watchLogins();
+  tellWriting();
+  tellFilmsPointedAt();
+  watchPlayers((plays) => report('quib:playing', plays), followChosenSpeaker());
   if (window.top !== window) {
     forEachDocument(reportRefusal);
     takeFocusAgain();
     obeyInFrame();
   }
-  if (window.top === window && !inChromePage) {
+  if (window.top === window) {
     reportPageState(new URL(trust.serviceOrigin).hostname);
     hideAds();
     guardWork();

@@ -35,6 +35,7 @@ const run: PageScripts['first-page'] = ({ url, src, token, partition }) => {
       const card = box('main', 'content-card', box('div', 'guests', box('div', 'guest-frame', element)));
       card.dataset.tabHost = 'webview';
       globalThis.vantleFirst = { url, token, element, unheard };
+      element.style.position = 'absolute'; // an element in a line of text would have the engine look for fonts first
       document.body.prepend(card);
       element.src = src;
     },

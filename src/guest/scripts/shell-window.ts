@@ -1,15 +1,23 @@
 /**
- * Runs beside `quibHost` in the document of a shell window: hands the guest elements a port of their own to the main process,
- * says when the window around the page may have changed, which the engine does not, and lays a sheet over it while a question waits.
+ * Runs in the document of a shell window before its own scripts, and makes `quibHost` there: hands the guest elements a port of their own
+ * to the main process, says when the window around the page may have changed, which the engine does not, and lays a sheet over it while a
+ * question waits. The first visited page waits for this script, so it holds nothing that can come later.
  */
 import { GUEST_PORT, WINDOW_CHANNEL, WINDOW_HELD } from '../../shared/guest-wire.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
-import '../../shared/quib-host.ts';
+import { reportContextMenu } from '../context-menu.ts';
+import { installHost } from '../host.ts';
+import { reportInput } from '../input.ts';
+import { replaceTypedWords } from '../typed-word.ts';
 
 const LOOKS = 20;
 const LOOK_MS = 500;
 
 const run: PageScripts['shell-window'] = () => {
+  installHost();
+  reportInput({ shortcuts: false, isService: false }); // keeps keys from the engine; the browser's shortcuts are the frame's own business
+  reportContextMenu();
+  replaceTypedWords();
   lendPort();
   watchWindow();
   lieUnderQuestions();
@@ -104,8 +112,9 @@ function lieUnderQuestions(): void {
   });
 }
 
-/** The engine draws the window's edge in the colour that the document names. */
+/** The engine draws the window's edge in the colour that the document names. The browser's frame sees to that itself (window-rim.ts). */
 function paintEdge(): void {
+  if (document.querySelector('meta[name="theme-color"]')) return;
   const edge = document.createElement('meta');
   edge.name = 'theme-color';
   document.head.append(edge);

@@ -1,6 +1,6 @@
 #!/bin/sh
 # Starts the installed version, and the next one after an update. One that ends badly before it has proved itself is taken back.
-home=$(readlink -f "$(dirname "$(readlink -f "$0")")/../..")
+home= # found after the engine's start, since it takes four programs
 path=$PATH
 data=${QUIB_USER_DATA:-${XDG_CONFIG_HOME:-${QUIB_HOME:-$HOME}/.config}/quib-vantle}
 headless=
@@ -22,6 +22,7 @@ start_engine() {
 
 while :; do
   start_engine
+  [ -n "$home" ] || home=$(readlink -f "$(dirname "$(readlink -f "$0")")/../..")
   version=$(readlink -f "$home/current")
   PATH="$version/node_modules/node/bin:$path" QUIB_ENGINE_PID=$engine \
     node --disable-warning=ExperimentalWarning "$version/src/main/app/main.mjs" "$@" &

@@ -233,11 +233,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
           start ? scriptText('first-page', start) : '',
         ),
       });
-      const source = inTopFrame(
-        pages.guestScript,
-        scriptText('shell-window'),
-        readFileSync(join(dist, 'bridge-script.js'), 'utf8'),
-      );
+      const source = inTopFrame(scriptText('shell-window'), readFileSync(join(dist, 'bridge-script.js'), 'utf8'));
       send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source });
     },
   });
