@@ -67,6 +67,12 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
     resizable: true,
     given: null,
   });
+  try {
+    checkShell(caller, shell); // the right may have been taken back while the window opened
+  } catch (error) {
+    window.close();
+    throw error;
+  }
   const ready = Promise.withResolvers<void>();
   const exited = Promise.withResolvers<number | null>();
   const session: Session = {
