@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 
 const GENUINE = `[navigator.permissions.query, MediaDevices.prototype.getUserMedia, CredentialsContainer.prototype.get,
-  Element.prototype.requestPointerLock, HTMLMediaElement.prototype.play, Notification, window.open]`;
+  Element.prototype.requestPointerLock, HTMLMediaElement.prototype.play, Notification, window.open, document.write]`;
 
 test('sites find what the engine has, and nothing that looks like tampering', async () => {
   // A first page that leads on at once must not be lost, nor the windows that it opens.
@@ -15,7 +15,7 @@ test('sites find what the engine has, and nothing that looks like tampering', as
   const found: Record<string, [expression: string, answer: unknown]> = {
     'functions of the engine': [
       `${GENUINE}.map((one) => one.name + /\\[native code\\]/.test(String(one)))`,
-      ['query', 'getUserMedia', 'get', 'requestPointerLock', 'play', 'Notification', 'open'].map(
+      ['query', 'getUserMedia', 'get', 'requestPointerLock', 'play', 'Notification', 'open', 'write'].map(
         (name) => `${name}true`,
       ),
     ],

@@ -2,6 +2,8 @@
  * A page that writes itself anew loses all listeners, those of our world too. Our world adds its own again, but hears of it only after the
  * scripts of the new text, which would hear the browser's keys first. So the text waits until our world was told.
  */
+import { standIn } from '../stand-in.ts';
+
 export const REWRITTEN = 'quib:rewritten';
 export const WAY_AROUND = 'quib:way-around';
 /** Text comes for a document that is open. */
@@ -11,7 +13,7 @@ export function tellRewriting(): void {
   const { Document, EventTarget, MouseEvent } = globalThis;
   const { apply } = Reflect;
   const { dispatchEvent } = EventTarget.prototype;
-  const { open, write, writeln } = Document.prototype;
+  const { write } = Document.prototype;
   const stateOf = Object.getOwnPropertyDescriptor(Document.prototype, 'readyState')!.get!;
   const nothing = globalThis.trustedTypes?.emptyHTML ?? '';
 
@@ -40,22 +42,24 @@ export function tellRewriting(): void {
       tell(rewritten);
       return hadFrames ? inOwnName(put) : put();
     };
-  const [writeText, writeLine] = [writing(write), writing(writeln)];
-  const own = {
-    open(this: Document, ...args: unknown[]) {
-      const opened = apply(open, this, args);
-      if (opened === this) tell(rewritten); // otherwise the call has opened a window
-      return opened;
-    },
-    write(this: Document, ...texts: string[]) {
-      return apply(writeText, this, [texts]);
-    },
-    writeln(this: Document, ...texts: string[]) {
-      return apply(writeLine, this, [texts]);
-    },
-  };
-  for (const name of ['open', 'write', 'writeln'] as const)
-    Object.defineProperty(Document.prototype, name, { value: own[name] });
+  standIn(
+    Document.prototype,
+    'open',
+    (engine) =>
+      function (...args) {
+        const opened = apply(engine, this, args);
+        if ((opened as Document | null) === this) tell(rewritten); // otherwise the call has opened a window
+        return opened;
+      },
+  );
+  for (const name of ['write', 'writeln'] as const) {
+    standIn(Document.prototype, name, (engine) => {
+      const put = writing(engine);
+      return function (...texts) {
+        return apply(put, this, [texts]);
+      };
+    });
+  }
 }
 
 /**
