@@ -85,4 +85,4 @@ test('pages of a language are translated by themselves, but never those of a sit
   expect(await spared.run("document.querySelector('#hello').textContent")).toBe('Guten Tag');
   const other = await open('beta.test/translate');
   await other.until("document.querySelector('#hello').textContent === 'GUTEN TAG'");
-}, 60_000);
+});

@@ -59,7 +59,10 @@ export function TranslationPane() {
   const source = info && info.sourceLanguage !== info.targetLanguage ? info.sourceLanguage : '';
   return (
     <div data-id="translation-menu">
-      <Note>On-device only. {status}. Page text is never sent to Vantle or a remote translation service.</Note>
+      <Note>
+        On-device only. {status.endsWith('…') ? status : `${status}.`} Page text is never sent to Vantle or a remote
+        translation service.
+      </Note>
       {PAGE_TRANSLATION_TARGETS.map(({ code, label }) => (
         <Choice
           key={code}
