@@ -74,11 +74,15 @@ test('somebody new picks a browser, looks at what it has, brings a part of it an
   await expect.poll(() => storedTabs(app), { timeout: 15_000 }).not.toContain('http://tables.test/plan?view=week');
 });
 
-test('who has brought the bookmarks of a browser is offered its history next', async () => {
+test('who has brought the bookmarks of a browser is offered its history next, and who only looked may look again', async () => {
   await using app = await startApp({ newcomer: true, start: false });
   layProfile('chromium', join(app.home, '.config/chromium/Default'));
   await app.start();
   const frame = await app.window();
+  await frame.until(sourceOf('Chromium', 'bookmarks'));
+  await frame.run(`${sourceOf('Chromium', 'bookmarks')}.click()`);
+  await frame.find('[data-id=import-review]');
+  await frame.press('Escape');
   for (const what of ['bookmarks', 'history']) {
     await frame.until(sourceOf('Chromium', what));
     await frame.run(`${sourceOf('Chromium', what)}.click()`);

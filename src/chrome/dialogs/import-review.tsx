@@ -312,7 +312,7 @@ function ReviewForm({
         onSubmit={(event) => {
           event.preventDefault();
           const notice = onConfirm();
-          close();
+          dispatch({ ui: { bookmarkImportReview: null, hasImported: true } });
           tell('bookmark-import-notify', notice);
         }}
       >

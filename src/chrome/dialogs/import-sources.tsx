@@ -58,8 +58,8 @@ const BrowserSourceList = ({ sources, reading, onImport }: SourceListProps) => (
   </ul>
 );
 
-/** One browser's profile, and which of its data the user has looked at. */
-type Begun = Pick<BrowserDataSource, 'browser' | 'profile'> & { seen: BrowserDataCategory[] };
+/** What the user has picked last, and which data of that browser's profile have been taken over. */
+type Begun = Pick<BrowserDataSource, 'browser' | 'profile' | 'category'> & { taken: BrowserDataCategory[] };
 
 /**
  * The card for newcomers. It is offered once, until the user has looked at some data or says no. Whoever has taken one kind of data
@@ -70,6 +70,7 @@ export function BrowserDataOnboarding() {
   const isPrimary = useStore((state) => state.primaryWindow);
   const isFree = useStore(({ ui }) => !ui.quibMenu && !ui.cmdk && !ui.dialog && !ui.reader && !ui.bookmarkImportReview);
   const hasReview = useStore(({ ui }) => !!ui.bookmarkImportReview);
+  const hasImported = useStore(({ ui }) => !!ui.hasImported);
   const isEligible = isAllowed && isPrimary;
   const [done, setDone] = useState<boolean | null>(null);
   const [begun, setBegun] = useState<Begun | null>(null);
@@ -86,6 +87,9 @@ export function BrowserDataOnboarding() {
   useEffect(() => {
     if (hasReview) dismiss();
   }, [hasReview]);
+  useEffect(() => {
+    if (hasImported) setBegun((old) => old && { ...old, taken: [...old.taken, old.category] });
+  }, [hasImported]);
   if (!isEligible || !isFree || (done !== false && !begun)) return null;
   return (
     <Offer
@@ -94,7 +98,8 @@ export function BrowserDataOnboarding() {
         setBegun((old) => ({
           browser,
           profile,
-          seen: [...(old?.browser === browser && old.profile === profile ? old.seen : []), category],
+          category,
+          taken: old?.browser === browser && old.profile === profile ? old.taken : [],
         }))
       }
       onDismiss={() => {
@@ -110,10 +115,10 @@ type OfferProps = { begun: Begun | null; onPick(source: BrowserDataSource): void
 /** Offers the browsers that have data, or shows nothing when there are none: the settings have a button for files. */
 function Offer({ begun, ...rest }: OfferProps) {
   const { sources } = useBrowserDataSources();
-  const offered = begun
+  const offered = begun?.taken.length
     ? sources.filter(
         ({ browser, profile, category }) =>
-          browser === begun.browser && profile === begun.profile && !begun.seen.includes(category),
+          browser === begun.browser && profile === begun.profile && !begun.taken.includes(category),
       )
     : sources;
   return offered.length > 0 ? <OfferCard sources={offered} {...rest} /> : null;

@@ -16,7 +16,7 @@ const MAX_BOOKMARKS = 10_000;
 export async function reviewImport(dispatch: Dispatch, sourceId?: string): Promise<void> {
   const reply = await host.desktop?.ask('import-bookmarks', sourceId ? { sourceId } : undefined);
   const review = importReview(reply);
-  if (review) dispatch({ ui: { bookmarkImportReview: review } });
+  if (review) dispatch({ ui: { bookmarkImportReview: review, hasImported: false } });
 }
 
 export function importReview(reply: any): BookmarkImportReview | null {

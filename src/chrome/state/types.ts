@@ -84,6 +84,8 @@ export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | 
   chatShare: ChatShare | null;
   /** The rail's menu of conversations. */
   chatMenu: boolean;
+  /** Whether something was taken over in the last review of another browser's data. */
+  hasImported?: boolean;
   /** The name of a dialog that is about nothing in particular. */
   dialog: string | null;
   permission: PermissionQuestion | null;

@@ -56,7 +56,8 @@ test.each<[ImportNotice, object, object[]]>([
     {
       title: '1 saved tab imported',
       meta: '2 duplicates skipped · 1 unsafe or invalid URL skipped',
-      lifetime: 'sticky',
+      lifetime: 'auto',
+      durationMs: 30_000,
     },
     [{ ids: ['t7'], groupIds: ['g7'], kind: 'tab-groups' }, { title: 'Saved-tab import undone' }],
   ],
@@ -75,7 +76,7 @@ test.each<[ImportNotice, object, object[]]>([
       historyIds: ['h1', 'h2'],
       ...counts,
     },
-    { title: 'Firefox data imported', meta: '1 saved tab · 2 history entries', lifetime: 'sticky' },
+    { title: 'Firefox data imported', meta: '1 saved tab · 2 history entries', lifetime: 'auto', durationMs: 30_000 },
     [{ ids: ['t7'], kind: 'tab-groups' }, { ids: ['h1', 'h2'], kind: 'history' }, { title: 'Firefox import undone' }],
   ],
 ])('the notice after %j can be undone once', async (notice, toast, undone) => {
