@@ -131,6 +131,15 @@ test('a question lies over the page that asks, wherever that page is shown, and 
   await frame.press('Enter');
   await opener.until("document.title === 'heard Ada'");
 
+  // What is written meanwhile is for the page, and a space in it presses no button.
+  await opener.run(`document.body.prepend(document.createElement('input'));
+    document.querySelector('input').focus();
+    void setTimeout(() => { document.title = 'sure: ' + confirm('Delete all?'); })`);
+  await frame.until("document.activeElement.matches('.page-dialog .primary')");
+  await frame.type('a bc');
+  await frame.press('Escape');
+  await opener.until("document.title === 'sure: false' && document.querySelector('input').value === 'a bc'");
+
   await frame.press('Control+,');
   const settings = await app.tab('/settings');
   ask(settings);

@@ -34,6 +34,16 @@ test("a mail or a call is offered to the user's program after a press and a ques
   expect([await frame.run("document.querySelector('.cmdk input').value"), opened()]).toEqual(['paperharbour', []]);
   await frame.press('Escape');
 
+  // The question may get the keyboard just before them: the shortcut and the address still go where they were meant.
+  await tab.click('#mail');
+  const early = await app.question();
+  await early.press('Control+l');
+  for (const letter of 'harbour') await early.type(letter);
+  await frame.until("document.querySelector('.cmdk input')?.value === 'harbour'");
+  await frame.press('Escape');
+  await app.answer('Cancel');
+  expect(opened()).toEqual([]);
+
   for (const [press, question, address] of [
     [() => tab.click('#mail'), 'Write to ada@alpha.test in your mail program?', 'mailto:ada@alpha.test?subject=Hello'],
     [() => tab.click('#phone'), 'Call +4912345', 'tel:+4912345'],

@@ -11,7 +11,7 @@ export type PageKey = {
 /** When it was pressed, so that keys of both ways can be put in order. */
 export type TimedKey = { key: PageKey; time: number };
 
-type Pressed = Omit<PageKey, 'modifiers' | 'autoRepeat' | 'windowsVirtualKeyCode' | 'text'> & {
+export type Pressed = Omit<PageKey, 'modifiers' | 'autoRepeat' | 'windowsVirtualKeyCode' | 'text'> & {
   keyCode: number;
   repeat: boolean;
   ctrlKey: boolean;
@@ -39,17 +39,23 @@ export function editOf({ key, modifiers }: Pick<PageKey, 'key' | 'modifiers'>) {
  * those with which the main process does something wherever they are pressed: it would do it twice.
  */
 export function passedOn(event: Pressed): PageKey | null {
-  const { key, code, keyCode, location, repeat, ctrlKey, altKey, metaKey, shiftKey, isComposing } = event;
+  const { key, isComposing } = event;
+  const passed = pageKey(event);
+  const { modifiers } = passed;
+  return isComposing ||
+    (modifiers > 0 && modifiers !== SHIFT && !editOf(passed)) ||
+    /^(F\d+|Dead|Process|Unidentified|Shift|Control|Alt|AltGraph|Meta)$/.test(key)
+    ? null
+    : passed;
+}
+
+/** The same key for another document, whatever it does there. */
+export function pageKey(event: Pressed): PageKey {
+  const { key, code, keyCode, location, repeat, ctrlKey, altKey, metaKey, shiftKey } = event;
   const isThirdLevel = event.getModifierState('AltGraph'); // its letters come with Ctrl and Alt on some keyboards
   const modifiers = isThirdLevel ? 0 : +altKey + CTRL * +ctrlKey + META * +metaKey + SHIFT * +shiftKey;
-  const edit = editOf({ key, modifiers });
-  if (
-    isComposing ||
-    (modifiers > 0 && modifiers !== SHIFT && !edit) ||
-    /^(F\d+|Dead|Process|Unidentified|Shift|Control|Alt|AltGraph|Meta)$/.test(key)
-  )
-    return null;
-  const text = key === 'Enter' ? '\r' : [...key].length === 1 && !edit ? key : undefined;
+  const isText = [...key].length === 1 && (modifiers === 0 || modifiers === SHIFT);
+  const text = key === 'Enter' ? '\r' : isText ? key : undefined;
   return {
     key,
     code,

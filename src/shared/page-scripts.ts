@@ -172,8 +172,8 @@ export type SmallWindowContent = {
   body: string;
   style: string;
   theme: 'light' | 'dark';
-  /** Nobody has asked for the window. What is typed until the keyboard is back where it was, was meant for that place. */
-  isQuiet: boolean;
+  /** Nobody has asked for a "quiet" window. What is typed until the keyboard is back where it was, was meant for that place. */
+  manner: 'holds' | 'beside' | 'quiet';
 };
 export type SmallWindowScript = (
   send: (channel: string, ...args: unknown[]) => void,

@@ -218,7 +218,7 @@ class ControlledGuest implements GuestView {
         ? (await askToLeave(element, url))
           ? ''
           : null
-        : await askOverPage(element, { kind, text, url, initial });
+        : await askOverPage(element, { kind, text, url, initial, press: (typed) => this.press(typed) });
       if (answer === null) dialog.cancel();
       else dialog.ok(answer);
     });

@@ -1,4 +1,7 @@
 /** A page's own "alert", "confirm" and "prompt", and whether it may be left, drawn over that page alone: other tabs stay usable. */
+import { careFrom } from '../../shared/care.ts';
+import { beginsText, type TimedKey } from '../../shared/page-key.ts';
+import { TextElsewhere } from '../../shared/text-elsewhere.ts';
 import { shortenSite } from '../../shared/web-address.ts';
 import { isPageCovered } from '../ui/page-covered.ts';
 import { siteName } from '../ui/site-names.ts';
@@ -7,7 +10,14 @@ import './page-dialog.css';
 /** How long a menu from which the question came may take to close and to give the focus back. */
 const MENU_MS = 300;
 
-export type PageDialog = { kind: string; text: string; url: string; initial: string };
+/** `press` gives the page what was typed for it while it stood still. */
+export type PageDialog = {
+  kind: string;
+  text: string;
+  url: string;
+  initial: string;
+  press?: (key: TimedKey) => void;
+};
 
 /** Asks whether to leave a page that has something to lose. Whoever presses a key without reading stays. */
 export const askToLeave = async (guest: HTMLElement, url = ''): Promise<boolean> =>
@@ -23,7 +33,10 @@ export const askToResend = async (guest: HTMLElement): Promise<boolean> =>
   })) !== null;
 
 /** Answers with the text of a prompt, "" for a plain OK, and null for Cancel or a page that went away. */
-export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: PageDialog): Promise<string | null> {
+export function askOverPage(
+  guest: HTMLElement,
+  { kind, text, url, initial, press }: PageDialog,
+): Promise<string | null> {
   const { promise, resolve } = Promise.withResolvers<string | null>();
   const box = document.createElement('dialog');
   box.className = 'page-dialog';
@@ -57,11 +70,13 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
   form.append(title, words, ...(field ? [field] : []), buttons);
   box.append(form);
 
+  const typed = press && !field ? keepText(box) : []; // who is asked for a text writes it at once
   const end = (answer: string | null) => {
     for (const name of ['guest-closed', 'loadcommit']) guest.removeEventListener(name, gone);
     box.remove();
     guest.focus();
     resolve(answer);
+    if (typed.some(({ key }) => beginsText(key))) for (const key of typed) press?.(key); // a mere Enter was too hasty an answer
   };
   const gone = (event: Event & { isTopLevel?: boolean }) => {
     if (event.isTopLevel !== false) end(null);
@@ -99,6 +114,26 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
   }, MENU_MS);
   field?.select();
   return promise;
+}
+
+/** Keeps what is typed for the page in which the question has come up: a space in the midst of a text would press its button. */
+function keepText(box: HTMLElement): TimedKey[] {
+  const typed: TimedKey[] = [];
+  let isMeant = (_pressedAt: number): boolean => false;
+  requestAnimationFrame((shownAt) => {
+    isMeant = careFrom(shownAt);
+  });
+  const text = new TextElsewhere((pressedAt) => isMeant(pressedAt));
+  const keep = (event: KeyboardEvent) => {
+    const key = text.take(event, false);
+    if (!key) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    typed.push({ key, time: performance.timeOrigin + event.timeStamp });
+  };
+  box.addEventListener('keydown', keep, true);
+  box.addEventListener('pointerdown', () => text.end(), true);
+  return typed;
 }
 
 /** Where the keys belong while a page in this place waits for an answer. */

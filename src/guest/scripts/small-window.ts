@@ -1,19 +1,23 @@
 /** Fills a small window: title row, what the main process wrote, and the way to it. */
-import { passedOn, type TimedKey } from '../../shared/page-key.ts';
+import { careFrom } from '../../shared/care.ts';
+import { habitualCommand, keyToCommand, TAKES_KEYBOARD } from '../../shared/keys.ts';
+import { pageKey, passedOn, type TimedKey } from '../../shared/page-key.ts';
 import { type PageScripts, SMALL_WINDOW, type SmallWindowScript } from '../../shared/page-scripts.ts';
+import { TextElsewhere } from '../../shared/text-elsewhere.ts';
 import { installHost } from '../host.ts';
 
 /** The engine's own shortcuts have no place here; those of text fields do. */
 const EDITS = ['a', 'c', 'v', 'x', 'y', 'z', 'ArrowLeft', 'ArrowRight', 'Backspace', 'Delete', 'Home', 'End'];
 
-const run: PageScripts['small-window'] = ({ title, body, style, theme, isQuiet }) => {
+const run: PageScripts['small-window'] = ({ title, body, style, theme, manner }) => {
   installHost();
   const send: Parameters<SmallWindowScript>[0] = (channel, ...args) => quibHost.send(SMALL_WINDOW, channel, ...args);
   const on: Parameters<SmallWindowScript>[1] = (channel, listener) =>
     void quibHost.on(SMALL_WINDOW, (called, ...args) => {
       if (called === channel) listener(...args);
     });
-  if (isQuiet) passKeys((key) => send('typed', key));
+  if (manner === 'quiet') passKeys((key) => send('typed', key));
+  if (manner === 'beside') passText((key) => send('typed', key));
   addEventListener('keydown', (event) => {
     const control = event.ctrlKey || event.metaKey;
     // With Shift these two show the engine's settings and its task manager.
@@ -61,6 +65,31 @@ function passKeys(send: (key: TimedKey) => void): void {
   addEventListener('keydown', pass, true);
   addEventListener('blur', stop);
   addEventListener('pointerdown', stop, true);
+}
+
+/**
+ * Hands on a text that is meant for another place: the window has opened in the midst of it, just before its first letter, or before the
+ * shortcut that asks for that place.
+ */
+function passText(send: (key: TimedKey) => void): void {
+  let isMeant = (_pressedAt: number): boolean => false;
+  requestAnimationFrame((shownAt) => {
+    isMeant = careFrom(shownAt);
+  });
+  const text = new TextElsewhere((pressedAt) => isMeant(pressedAt));
+  const pass = (event: KeyboardEvent) => {
+    const command = keyToCommand(event) ?? habitualCommand(event, navigator.platform.startsWith('Mac'));
+    const leads = command !== null && TAKES_KEYBOARD.has(command);
+    if (leads) text.go(event.timeStamp);
+    const isInField = (event.target as Element).matches?.('input, textarea');
+    const key = leads ? pageKey(event) : text.take(event, isInField);
+    if (!key) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    send({ key, time: performance.timeOrigin + event.timeStamp });
+  };
+  addEventListener('keydown', pass, true);
+  addEventListener('pointerdown', () => text.end(), true);
 }
 
 /** Missing in the compiler's list. */

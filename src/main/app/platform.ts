@@ -96,7 +96,11 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
     const { parent } = small;
     if (parent)
       void nameParent(window, parent).then(
-        (stays) => stays && typing?.focus(), // the engine gives the keyboard to each new window
+        (stays) => {
+          if (!stays) return;
+          typing?.focus(); // the engine gives the keyboard to each new window
+          window.on('typed', () => parent.focus());
+        },
         () => {}, // one of the windows has just closed
       );
     return window;

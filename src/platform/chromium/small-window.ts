@@ -14,11 +14,11 @@ import type { Launch } from './windows.ts';
 
 /** The page comes with its content each time that it loads, since a reload cannot be prevented for certain. */
 export function prepareSmall(
-  { title, body, style = '', script = '', manner }: SmallWindowOptions,
+  { title, body, style = '', script = '', manner = 'holds' }: SmallWindowOptions,
   theme: 'light' | 'dark',
   scriptText: ScriptText,
 ): Launch {
-  const content = { title, body, style: `${fonts()}\n${baseStyle()}\n${style}`, theme, isQuiet: manner === 'quiet' };
+  const content = { title, body, style: `${fonts()}\n${baseStyle()}\n${style}`, theme, manner };
   // As a function of its own, so that the two names are all the script sees of us.
   const source = `${scriptText('small-window', content)}((send, on) => {\n${script}\n});`;
   return {
@@ -47,7 +47,10 @@ export function connectSmall(
     ({ contents, frame }) => contents === window.frame && frame.top,
     (_sender, channel, ...args) => {
       if (channel === 'close-window') return window.close();
-      if (channel === 'typed') return typed(args[0] as TimedKey);
+      if (channel === 'typed') {
+        typed(args[0] as TimedKey);
+        return window.emit('typed', args[0] as TimedKey);
+      }
       early?.push([String(channel), ...args]);
       for (const listener of [...listeners]) listener(String(channel), ...args);
     },

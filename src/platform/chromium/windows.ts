@@ -36,8 +36,8 @@ export type Launch = {
   /** Sent to the page while it is paused before its first script. */
   prepare(send: Send): void;
   from?: Opener | undefined;
-  /** Nobody is to see the window, and it must not take the keyboard from another program. */
-  isHidden?: true;
+  /** The window opens out of sight, so that it takes the keyboard from nobody. Where it will stand once it is shown, if it ever is. */
+  hidden?: Partial<Rect>;
 };
 export type PreparePage = (
   options: PageWindowOptions & { session: Session },
@@ -282,9 +282,11 @@ export class EngineWindows
 
   /** Resolves when the page shows its content. */
   async openSmall(options: SmallWindowOptions): Promise<SmallWindow> {
-    const { parent, manner } = options;
-    // The engine gives the keyboard to each new window, and drops what is typed until that has its first picture.
-    if (manner === 'quiet' || manner === 'beside') await this.untilPause();
+    const { parent, manner = 'holds' } = options;
+    const interruptsNobody = manner !== 'holds';
+    // Under Wayland no program may bring out a window that was put away.
+    const opensHidden = interruptsNobody && !process.env.WAYLAND_DISPLAY;
+    if (interruptsNobody) await this.untilPause();
     options.signal?.throwIfAborted();
     if (parent?.destroyed) throw new PageGone('The window was closed before its question.');
     const typedIn = this.#pages.all().find(({ focused }) => focused);
@@ -306,12 +308,18 @@ export class EngineWindows
         window.once('closed', () => resolve(false));
       }),
     ]);
-    await this.#open(
-      window,
-      { ...this.#prepareSmall(options), from: shell && { page: shell.frame, place: window.bounds } },
-      below ? window.bounds : { width: options.width, height: options.height },
-    );
+    const bounds = below ? window.bounds : { width: options.width, height: options.height };
+    const launch = this.#prepareSmall(options);
+    if (opensHidden) await this.#open(window, { ...launch, hidden: bounds }, {});
+    else await this.#open(window, { ...launch, from: shell && { page: shell.frame, place: window.bounds } }, bounds);
     if (!(await shown)) throw new PageGone('The window was closed while it opened.');
+    if (opensHidden) {
+      // The engine gives the keyboard to each window that it shows, and loses what is typed until that has its document.
+      await this.untilPause();
+      if (options.signal?.aborted) window.close();
+      if (window.destroyed || options.signal?.aborted) throw new PageGone('The window was closed while it waited.');
+      window.show();
+    }
     if (!below) await this.#center(window, options);
     return small;
   }
@@ -360,7 +368,7 @@ export class EngineWindows
       window.frame.once('dom-ready', () => resolve(null));
       window.once('closed', () => resolve(null));
     });
-    await this.#open(window, { ...this.#prepareSmall(options), isHidden: true }, {});
+    await this.#open(window, { ...this.#prepareSmall(options), hidden: {} }, {});
     await ready;
     return window;
   }
