@@ -222,6 +222,12 @@ test('words typed on a slow line stay, those that did not arrive say so, and non
   await chat.until("document.querySelector('.trouble').innerText.includes('no proper answer')");
   app.service.behave('/chats/all');
   await chat.until("document.querySelector('#lines').innerText.includes('Still there?')");
+
+  // Who goes to and fro faster than the service answers stays in the chat.
+  app.service.behave('/chats/lines', { delay: 1000 });
+  await open(frame, 'Notes');
+  await open(frame, 'Bob');
+  await frame.until("document.querySelector('.chat-row .hit[aria-label^=Bob]').ariaPressed === 'true'");
 });
 
 test('who never wrote hears of what is written to them, and a notice leads into the conversation', async () => {

@@ -110,7 +110,7 @@ function tellNews({ response }: Call, watch: (hear: () => void) => () => void): 
 const text = (value: unknown, most: number): string => (typeof value === 'string' ? value.trim().slice(0, most) : '');
 
 function shareOf(value: unknown): Share | undefined {
-  const { title, url, excerpt, picture } = (value ?? {}) as Given;
+  const { title, url, excerpt, picture, ratio } = (value ?? {}) as Given;
   const address = URL.parse(text(url, 2048));
   if (!address || !/^https?:$/.test(address.protocol)) return undefined;
   const quoted = text(excerpt, 1200);
@@ -119,5 +119,6 @@ function shareOf(value: unknown): Share | undefined {
     url: address.href,
     ...(quoted && { excerpt: quoted }),
     ...(typeof picture === 'string' && picture.length <= 225_280 && { picture }),
+    ...(typeof ratio === 'number' && ratio > 0 && { ratio }),
   };
 }

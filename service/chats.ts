@@ -4,7 +4,8 @@ import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
 import type { Account, Store } from './store.ts';
 
 type Person = { id: string; name: string };
-export type Share = { title: string; url: string; excerpt?: string; picture?: string };
+/** `ratio` is that of the picture's width to its height. */
+export type Share = { title: string; url: string; excerpt?: string; picture?: string; ratio?: number };
 export type Chat = {
   id: string;
   title: string;

@@ -201,7 +201,7 @@ function chatRow(chat, onclick) {
   return row;
 }
 
-function pageCard({ title, url, excerpt, picture }, { source = picture, drop } = {}) {
+function pageCard({ title, url, excerpt, picture, ratio }, { source = picture, drop } = {}) {
   const link = make('a', { href: url, target: '_blank', rel: 'noopener', dir: 'auto', textContent: title });
   const card = make(
     'div',
@@ -216,7 +216,11 @@ function pageCard({ title, url, excerpt, picture }, { source = picture, drop } =
   };
   if (drop) card.append(iconButton('away', 'Leave out the page', () => drop('page')));
   if (excerpt) part('text', make('blockquote', { dir: 'auto' }, ...withLinks(excerpt)));
-  if (source) part('picture', make('img', { src: source, alt: `Picture of ${title}` }));
+  if (source) {
+    const image = make('img', { src: source, alt: `Picture of ${title}` });
+    if (ratio) image.style.aspectRatio = ratio; // what lies below must not move when the picture comes
+    part('picture', image);
+  }
   return card;
 }
 
@@ -435,6 +439,8 @@ composer.onsubmit = (event) => {
   const words = text.value.trim();
   if (!words && !share) return;
   if (words.length > LONGEST) return say(tooLong(words), true);
+  const picture = attached.querySelector('img');
+  if (picture?.naturalWidth) share.ratio = picture.naturalWidth / picture.naturalHeight;
   unsent.add(id, { mark: crypto.randomUUID(), text: words, share });
   drafts.keep(id, {});
   isAtEnd = true;
@@ -558,7 +564,10 @@ async function open(id) {
   setOpen(id);
   isWanted = id !== null;
   if (form) leaveForm();
-  else if (known.me) draw(); // what is written from now on is for this conversation
+  else if (known.me) {
+    draw(); // what is written from now on is for this conversation
+    publish();
+  }
   await refresh();
 }
 

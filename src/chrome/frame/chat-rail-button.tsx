@@ -2,6 +2,7 @@ import { MessageCircle, Plus } from 'lucide-react';
 import { useRef } from 'react';
 import {
   chatCompanionSnapshot,
+  conversationInPanel,
   isChatOpen,
   loadChatConversations,
   loadsChats,
@@ -74,7 +75,8 @@ function useItems(): MenuItem[] {
   const companion = useChatCompanion();
   const isOpen = useStore(isChatOpen);
   const loads = useStore(loadsChats);
-  const { complete, settled, activeConversationId } = companion;
+  const { complete, settled } = companion;
+  const shown = conversationInPanel(companion);
   const isAwaited = isOpen || (loads && !settled);
   const none = complete ? 'No active conversations' : isAwaited ? 'Loading conversations…' : 'Conversations not loaded';
   const rows = shownConversations(companion).map((conversation): MenuRow => {
@@ -85,7 +87,7 @@ function useItems(): MenuItem[] {
       icon: <ChatAvatar conversation={conversation} className="tiny" />,
       description: lastMessage,
       value: unread > 0 ? badgeText(unread) : undefined,
-      checked: isOpen && id === activeConversationId,
+      checked: isOpen && id === shown,
     };
   });
   return [

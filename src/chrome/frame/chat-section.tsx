@@ -3,6 +3,7 @@ import type { ChatConversation } from '../../shared/chat.ts';
 import { CHAT_APP_ID, CHATS_SECTION } from '../../shared/chrome-config.ts';
 import {
   clearChatActionResult,
+  conversationInPanel,
   isChatOpen,
   isListed,
   loadChatConversations,
@@ -88,8 +89,8 @@ function ChatRow({ conversation }: { conversation: ChatConversation }) {
   const { id, title, unread, pinned, lastMessage } = conversation;
   const dispatch = useDispatch();
   const getState = useGetState();
-  const { activeConversationId } = useChatCompanion();
-  const selected = useStore(isChatOpen) && activeConversationId === id;
+  const shown = conversationInPanel(useChatCompanion());
+  const selected = useStore(isChatOpen) && shown === id;
   const isMenuOpen = useStore(({ ui }) => ui.contextMenu?.targetId === id);
   const select = () => selectChat({ dispatch, getState }, id);
   const openMenu = (x: number, y: number) =>

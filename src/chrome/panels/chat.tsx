@@ -1,6 +1,7 @@
 /** The chat beside the pages. */
 import { useCallback, useContext, useEffect, useRef, useState } from 'react';
 import { ChatPage } from '../content/chat-page.ts';
+import { pressedSince } from '../content/keyboard/focus.ts';
 import { waitForPage } from '../content/keyboard/page-to-come.ts';
 import { CreateGuest } from '../content/create-guest.ts';
 import {
@@ -44,7 +45,7 @@ function ChatPanelContent() {
   const [failed, setFailed] = useState(false);
   const [isAway, setAway] = useState(false);
   const [isLate, setLate] = useState(false);
-  const { targets } = useChatCompanion();
+  const { targets, isOpening } = useChatCompanion();
 
   useEffect(() => {
     const chat = new ChatPage(create, place.current!, '', {
@@ -85,11 +86,12 @@ function ChatPanelContent() {
     if (!takeChatKeyboard()) return;
     keyboard.current?.stop();
     keyboard.current = waitForPage(box.current!);
+    page.current?.view.sendKeys(pressedSince()); // it may still write into the conversation before
   }, [targets]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above, once there is something to write in
   useEffect(() => {
-    if (isDrawn) keyboard.current?.give(page.current!.view);
-  }, [isDrawn, targets]);
+    if (isDrawn && !isOpening) keyboard.current?.give(page.current!.view);
+  }, [isDrawn, isOpening, targets]);
   useEffect(() => () => keyboard.current?.stop(), []);
 
   useEffect(() => {

@@ -34,6 +34,8 @@ export type ChatCompanionSnapshot = ChatList & {
   targetConversationId: string | null;
   /** Rises with each wish to open a conversation, since the same one may be wanted again. */
   targets: number;
+  /** The chat has not opened that conversation yet. */
+  isOpening: boolean;
   /** Whether the chat has told its list since this page started. */
   live: boolean;
   /** Actions that were asked for and not answered yet. */
@@ -49,6 +51,7 @@ const CACHE = 'quib.chat.conversations.v1';
 const MAX_CHAT_ACTIONS = 16;
 const ACTION_MS = 15_000;
 const BURST_MS = 1500;
+const OPENING_MS = 3000;
 const ACTIONS: string[] = ['pin', 'unpin', 'remove'] satisfies ChatActionType[];
 const UNANSWERED = 'Quib Chat did not answer. Nothing was changed.';
 
@@ -63,6 +66,7 @@ export function chatCompanionSnapshot(): ChatCompanionSnapshot {
     complete: false,
     targetConversationId: null,
     targets: 0,
+    isOpening: false,
     live: false,
     actions: [],
     actionResult: null,
@@ -88,8 +92,10 @@ function change(patch: Partial<ChatCompanionSnapshot>): void {
 export function updateChatConversationMetadata(raw: unknown): void {
   const list = sanitizeChatConversationMetadata(raw);
   const { conversations, complete } = list;
-  const isNews = conversations.length > 0 || complete || chatCompanionSnapshot().conversations.length === 0;
-  change({ ...(isNews && list), complete, live: true });
+  const before = chatCompanionSnapshot();
+  const isNews = conversations.length > 0 || complete || before.conversations.length === 0;
+  const isOpening = before.isOpening && list.activeConversationId !== before.targetConversationId;
+  change({ ...(isNews && list), complete, live: true, isOpening });
   if (conversations.length > 0) guarded(() => pageStorage().setItem(CACHE, JSON.stringify({ conversations })));
   else if (complete) forgetCache();
 }
@@ -185,11 +191,21 @@ export function clearChatActionResult(): void {
   if (chatCompanionSnapshot().actionResult) change({ actionResult: null });
 }
 
-export const targetChatConversation = (targetConversationId: string | null): void =>
-  change({ targetConversationId, targets: chatCompanionSnapshot().targets + 1 });
+export function targetChatConversation(targetConversationId: string | null): void {
+  const targets = chatCompanionSnapshot().targets + 1;
+  change({ targetConversationId, targets, isOpening: true });
+  setTimeout(() => {
+    if (chatCompanionSnapshot().targets === targets) change({ isOpening: false }); // it may be gone, or the user has gone on in the chat
+  }, OPENING_MS);
+}
 
 /** Called when the panel has closed: no conversation is shown any more, and none is to be opened. */
-export const leaveChat = (): void => change({ activeConversationId: null, targetConversationId: null });
+export const leaveChat = (): void =>
+  change({ activeConversationId: null, targetConversationId: null, isOpening: false });
+
+/** The conversation that the panel shows, or will show as soon as the chat has it: a slow one must not turn the next press around. */
+export const conversationInPanel = (chat: ChatCompanionSnapshot): string | null =>
+  chat.isOpening ? chat.targetConversationId : chat.activeConversationId;
 
 /** The conversations as they will be once the chat has done what it was asked. */
 export function shownConversations({ conversations, actions }: ChatCompanionSnapshot): ChatConversation[] {
@@ -278,8 +294,8 @@ export function shareWithChat(window: Window, chatShare: ChatShare): void {
 
 /** Opens a conversation. When the panel shows it already, the press closes the panel. */
 export function selectChat(window: Window, conversationId: string): void {
-  const { activeConversationId } = chatCompanionSnapshot();
-  const action = chatConversationAction(isChatOpen(window.getState()), activeConversationId, conversationId);
+  const shown = conversationInPanel(chatCompanionSnapshot());
+  const action = chatConversationAction(isChatOpen(window.getState()), shown, conversationId);
   if (action === 'open') openChat(window, conversationId);
   else window.dispatch({ ui: { panel: null } });
 }

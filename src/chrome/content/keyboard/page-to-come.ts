@@ -51,26 +51,30 @@ export const leavePageToCome = (): void => leave();
 export function waitForPage(box: HTMLElement): { give(view: GuestView): void; stop(): void } {
   const ends = new AbortController();
   const { signal } = ends;
+  const keeps = new AbortController();
+  /** The page's element, once the engine was told to move the keyboard there. Until it has done so, keys still come here. */
+  let given: HTMLElement | null = null;
   const typed: TimedKey[] = [];
-  const receive = (key: TimedKey) => void typed.push(key);
-  let own: typeof receiver = receive;
+  const receive = (key: TimedKey): void => void typed.push(key);
+  let own = receive;
   const end = () => {
     if (receiver === own) receiver = null;
     ends.abort();
+    keeps.abort();
   };
   receiver = receive;
   leave = end;
   navRef.current?.sendKeys(pressedSince());
   const keep = (event: KeyboardEvent) => {
     // On its way here the keyboard is nobody's for a moment.
-    const isHere = event.target === box || event.target === document.body;
+    const isHere = event.target === box || event.target === document.body || event.target === given;
     const key = isHere ? passedOn(event) : null;
     if (!key || key.key === 'Tab' || key.key === 'Escape') return;
     event.preventDefault();
     event.stopPropagation();
-    receive({ key, time: performance.timeOrigin + event.timeStamp });
+    own({ key, time: performance.timeOrigin + event.timeStamp });
   };
-  addEventListener('keydown', keep, { capture: true, signal });
+  addEventListener('keydown', keep, { capture: true, signal: keeps.signal });
   const isAstray = () => {
     const { activeElement: focused } = document;
     return focused === document.body || (focused?.localName === 'controlledframe' && !box.contains(focused));
@@ -89,7 +93,9 @@ export function waitForPage(box: HTMLElement): { give(view: GuestView): void; st
       await view.run(`${CARET}.then(() => ${DRAWN})`).catch(() => {}); // the page went on to another document
       if (signal.aborted || !box.contains(document.activeElement)) return end();
       ends.abort();
-      giveForGood(view.element);
+      given = view.element;
+      view.keepKeys(performance.timeOrigin + performance.now());
+      giveForGood(given);
       for (const key of typed.splice(0).sort((one, other) => one.time - other.time)) view.press(key);
       own = (key) => view.press(key);
       receiver = own;
