@@ -237,6 +237,9 @@ test.skipIf(noKeyring)(
     const tab = await app.tab('alpha.test');
     await fill(tab, { name: 'ann@a.test' });
     await tab.click('#next');
+    await frame.find('text=Generate & fill');
+    await frame.until("![...document.querySelectorAll('.toast')].some((one) => one.innerText.includes('Generate'))");
+    await tab.click('#next'); // the offer went by itself, and comes again
     await frame.click('text=Generate & fill');
     await app.answer('Cancel');
     expect(await saved(frame)).toEqual([]);

@@ -101,14 +101,22 @@ export function watchLogins(): void {
 function watchSignupFields(): void {
   let offered: HTMLInputElement | null = null;
   let later: ReturnType<typeof setTimeout> | undefined;
+  const focused = () => {
+    const isAsked = isOfPage() && navigator.userActivation.isActive;
+    clearTimeout(later);
+    look(isAsked);
+    // A field under a label that floats comes into sight only now.
+    if (isAsked && !offered) later = setTimeout(look, UNCOVER_MS, true);
+  };
+  addEventListener('focusin', focused, true);
+  // The offer goes after a while. Whoever presses on the field again, or comes back to it from the bare page, may want it after all.
   addEventListener(
-    'focusin',
-    () => {
-      const isAsked = isOfPage() && navigator.userActivation.isActive;
-      clearTimeout(later);
-      look(isAsked);
-      // A field under a label that floats comes into sight only now.
-      if (isAsked && !offered) later = setTimeout(look, UNCOVER_MS, true);
+    'mousedown',
+    ({ isTrusted }) => {
+      if (!isTrusted || !offered) return;
+      offered = null;
+      quibHost.send(SIGNUP_FIELD, false);
+      setTimeout(focused);
     },
     true,
   );

@@ -87,3 +87,19 @@ test('a login replaces only the one that it belongs to', async () => {
   for (const username of ['d', 'e', 'f', 'g', 'h']) await submit({ username });
   expect(platform.boxes).toHaveLength(3);
 });
+
+test('where there is no keyring, that is said at the first login, once', async () => {
+  await using main = start();
+  const { platform, offers, from, told } = main;
+  Object.assign(platform.secrets, { available: false });
+  const window = await main.open();
+  const guest = platform.guest(window, SITE);
+  told(window);
+  const notices = async (username: string) => {
+    offers.typed(from(guest), login({ username }));
+    offers.taken(from(guest));
+    await new Promise(setImmediate);
+    return told(window).filter(({ channel }) => channel === 'vantle:toast').length;
+  };
+  expect([await notices('ann'), await notices('ben'), platform.boxes.length]).toEqual([1, 0, 0]);
+});

@@ -2,8 +2,17 @@
 import { createHash } from 'node:crypto';
 import type { Contents, Sender } from '../../platform/index.ts';
 import type { TypedLogin } from '../../shared/page-logins.ts';
-import { note, askUser, type StoredCredential, type VaultAccess, vaultAccess, wipe } from '../passwords/index.ts';
+import {
+  askUser,
+  failure,
+  note,
+  type StoredCredential,
+  type VaultAccess,
+  vaultAccess,
+  wipe,
+} from '../passwords/index.ts';
 import { fields, perIdentity, type Shell } from '../shell/index.ts';
+import { tellOfKeyring } from './no-keyring.ts';
 import { inPage, secureOrigin } from './page.ts';
 
 const NOTICE = 'password-automatic-capture';
@@ -172,14 +181,16 @@ export class Offers {
 
 /** Whose login it is, with the id of the saved one that it replaces. Null when there is nothing new, and without a vault. */
 function lookUp(
-  { vault, context }: VaultAccess,
+  access: VaultAccess,
   origin: string,
   { username, password, oldPassword }: TypedLogin,
 ): { id?: string; username: string; mark: string } | null {
+  const { vault, context } = access;
   let all: StoredCredential[];
   try {
     all = vault.snapshot();
-  } catch {
+  } catch (error) {
+    if (failure(error).error === 'unavailable') tellOfKeyring(access);
     return null; // the panel says what is wrong; pages should not at each login
   }
   const own = all.filter((login) => login.origin === origin);

@@ -28,13 +28,13 @@ export function change(access: VaultAccess, { guest, origin }: LoginPage) {
   return guest.destroyed || secureOrigin(guest.url) !== origin ? NAVIGATED : null;
 }
 
-/** For questions about a page that the user can go on using: such a question closes when the page's document goes. */
-export function besidePage({ guest }: LoginPage): Asked & Disposable {
+/** For questions about a page that the user can go on using: such a question closes when the page goes to another site. */
+export function besidePage({ guest, origin }: LoginPage): Asked & Disposable {
   const left = new AbortController();
   const leave = () => left.abort();
   const stops = [
     guest.on('destroyed', leave),
-    guest.on('committed', ({ mainFrame, sameDocument }) => mainFrame && !sameDocument && leave()),
+    guest.on('committed', ({ url, mainFrame }) => mainFrame && secureOrigin(url) !== origin && leave()),
   ];
   return {
     manner: 'beside',

@@ -1,4 +1,5 @@
 import { Lock } from 'lucide-react';
+import { keyringAdvice } from '../../../shared/no-keyring.ts';
 import { bootRecord } from '../../state/boot-record.ts';
 import { asked } from './logins.ts';
 
@@ -14,11 +15,7 @@ export function Locked({ error, onRetry }: { error: string; onRetry?(): void }) 
     return (
       <Reason
         title="Secure platform encryption is unavailable. No passwords can be stored."
-        text={
-          bootRecord().os === 'linux'
-            ? 'They are encrypted with a key from your system’s keyring. Install one, such as gnome-keyring, or unlock yours, and start the browser again.'
-            : 'They are encrypted with a key from your system’s keyring, which did not answer. Unlock it and start the browser again.'
-        }
+        text={keyringAdvice('They', bootRecord().os === 'linux')}
       >
         <button type="button" className="button" onClick={onRetry}>
           Try again

@@ -1,0 +1,18 @@
+/** Why the browser offers to keep no login, where it has no keyring to do so: told once, at the first login that it would have kept. */
+import { join } from 'node:path';
+import { keyringAdvice } from '../../shared/no-keyring.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
+import type { VaultAccess } from '../passwords/index.ts';
+
+export function tellOfKeyring({ context }: VaultAccess): void {
+  const file = join(context.shell.userData, 'no-keyring-told.json');
+  if (readJson(file, (isTold) => isTold === true)) return;
+  writeJsonAtomic(file, true);
+  context.send('vantle:toast', {
+    id: 'no-keyring',
+    kind: 'info',
+    title: 'This login cannot be saved',
+    meta: keyringAdvice('Passwords', process.platform === 'linux'),
+    lifetime: 'sticky',
+  });
+}
