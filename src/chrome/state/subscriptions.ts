@@ -150,8 +150,11 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Host['bridge
   );
   // "ready" is sent last, so that the state which the main process answers with finds its listener.
   const ready = () =>
-    bridge.invoke('ready').catch((error) => console.error(`ready: ${error instanceof Error ? error.message : error}`));
-  ready().then(windowFilled);
+    bridge
+      .invoke('ready')
+      .catch((error) => console.error(`ready: ${error instanceof Error ? error.message : error}`))
+      .then(windowFilled);
+  void ready();
   // A window without tabs has not got its state: on a very busy machine the question or the answer may get lost. So the question is
   // repeated.
   const again = setInterval(() => (getState().tabs.length > 0 ? clearInterval(again) : void ready()), STATE_WAIT_MS);
