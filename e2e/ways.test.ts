@@ -36,6 +36,12 @@ test("a mail or a call is offered to the user's program after a press and a ques
 
   // The question may get the keyboard just before them: the shortcut and the address still go where they were meant.
   await tab.click('#mail');
+  await app.question();
+  await tab.click('#phone'); // whose question takes the place of the first
+  await until(
+    async () => (await (await app.question()).text()).includes('Call') && (await app.questions()) === 1,
+    'the second question alone',
+  );
   const early = await app.question();
   await early.press('Control+l');
   for (const letter of 'harbour') await early.type(letter);

@@ -13,6 +13,8 @@ const LONGEST = 200;
 
 /** When each page was last pressed; 0 once that has led to a question. */
 const presses = new WeakMap<Contents, number>();
+/** Ends the question that a page's last link has led to: the next one takes its place, since people press again when a machine is slow. */
+const questions = new WeakMap<Contents, AbortController>();
 
 export function followOutsideLinks(shell: Shell, page: Contents): void {
   page.on('input', () => void presses.set(page, Date.now()));
@@ -34,18 +36,19 @@ async function open(shell: Shell, page: Contents, url: string): Promise<void> {
   if (!isPressed && !isNew) return;
   presses.set(page, 0);
   const { dialogs, system } = shell.platform;
+  questions.get(page)?.abort();
+  const replaced = new AbortController();
+  questions.set(page, replaced);
+  const { signal } = replaced;
   // Who has gone on typing since their press is not interrupted, and agrees to nothing with an Enter that was meant for the text.
-  const place = { parent: page.window, manner: 'beside' } as const;
-  const say = (message: string, detail: string) => dialogs.messageBox({ type: 'info', message, detail, ...place });
+  const show = (box: Parameters<typeof dialogs.messageBox>[0]) =>
+    dialogs.messageBox({ ...box, parent: page.window, manner: 'beside', signal }).catch((error) => {
+      if (!signal.aborted) throw error;
+      return null;
+    });
+  const say = (message: string, detail: string) => show({ type: 'info', message, detail });
   const ask = async (question: { message: string; detail?: string }, button: string) =>
-    (await dialogs.messageBox({
-      type: 'question',
-      ...question,
-      buttons: [button, 'Cancel'],
-      defaultId: 1,
-      cancelId: 1,
-      ...place,
-    })) === 0;
+    (await show({ type: 'question', ...question, buttons: [button, 'Cancel'], defaultId: 1, cancelId: 1 })) === 0;
 
   if (contact) {
     const { message, button, missing } = words(contact);
