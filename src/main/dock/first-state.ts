@@ -12,6 +12,8 @@ export function dockState(context: ShellWindowContext): ToldState {
   const scope = dockScopeFor(context);
   const opened = takeOpenedUrl(context);
   const openedTab = opened ? withOpenedTab(scope, opened) : null;
+  // On a busy machine the window asks again before it has the answer, and must not be led away from the address.
+  if (openedTab) context.view = { ...context.view, activeTabId: openedTab, split: null };
   const { tabs, apps, groups } = scope.current;
   const activeTabId =
     openedTab ??

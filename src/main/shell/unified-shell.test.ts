@@ -72,6 +72,16 @@ test('a launch reuses the window in front, but never a private one', async () =>
   expect(second.bounds).toMatchObject({ x: secret.bounds.x + 28, y: secret.bounds.y + 28 });
 });
 
+test('a window that asks for its tabs again stays with the address that it was opened for', async () => {
+  const { shell, load } = setup();
+  await load(shell.openUnifiedShell());
+  const window = shell.openUnifiedShell({ forceNew: true, externalUrl: 'https://a.test/' });
+  for (let question = 1; question <= 2; question++) {
+    const { tabs, activeTabId } = await load(window);
+    expect(tabs.find(({ id }) => id === activeTabId)?.url).toBe('https://a.test/');
+  }
+});
+
 test('what is sent while the page loads, reloads or dies waits for the next one, in order', async () => {
   const { shell, load, sent } = setup();
   const win = shell.openUnifiedShell() as FakeWindow;
