@@ -81,10 +81,10 @@ export function addTab<S extends DockSlice>(
  * Adds a tab in the background. With as many pages open as may be live, the new tab sleeps: its page would be dropped unseen and
  * fetched again, which some links allow only once.
  */
-export function addTabBehind<S extends DockSlice>(slice: S, url: string, title = ''): S {
+export function addTabBehind<S extends DockSlice>(slice: S, url: string): S {
   const next = addTab(slice, url, { activate: false });
   if (liveTabs(slice.tabs).length < maxLiveTabs(bootRecord().maxLive)) return next;
-  return { ...next, tabs: next.tabs.map((tab) => (slice.tabs.includes(tab) ? tab : { ...asleep(tab), title })) };
+  return { ...next, tabs: next.tabs.map((tab) => (slice.tabs.includes(tab) ? tab : asleep(tab))) };
 }
 
 export function selectTab<S extends DockSlice>(slice: S, tabId: string): S {

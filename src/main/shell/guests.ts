@@ -28,9 +28,9 @@ function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = o
   const judge = (request: OpenRequest): OpenVerdict => {
     if (isRefused(context, (capability) => capability.refusesWindow?.(context, opener, request))) return 'deny';
     if (request.disposition !== 'background-tab') return 'popup';
-    void linkText(opener, request.url).then((title) =>
-      send('vantle:new-tab', { url: request.url, background: true, title }),
-    );
+    const { url } = request;
+    send('vantle:new-tab', { url, background: true });
+    void linkText(opener, url).then((title) => title && send('vantle:link-text', { url, title }));
     return 'deny';
   };
   opener.setNavigationGuard(
