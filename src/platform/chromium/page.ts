@@ -77,6 +77,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   destroyed = false;
   touched = false;
   written = false;
+  /** Somebody has followed a link into a new tab or window, whose page the engine has yet to show. */
+  wantsWindow = false;
 
   /** The element in the chrome page that shows a guest; some things only it can do. */
   element: GuestElement | null = null;
@@ -263,6 +265,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
         this.#loads.started(params);
         return this.serverLogins.leaves(this.#loads);
       case 'Page.frameRequestedNavigation':
+        if (params.disposition === 'newTab' || params.disposition === 'newWindow') this.wantsWindow = true;
         if (params.frameId === main && params.disposition === 'currentTab')
           this.#loads.asked(params.url, params.reason);
         return;
