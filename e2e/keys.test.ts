@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { openTab, type Page, until } from './harness/page.ts';
+import { startWith } from './harness/session.ts';
 import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
@@ -45,6 +46,48 @@ test('who presses a tab goes on typing in its page, from the first letter', asyn
     await frame.type('Oslo'); // where the window has its keyboard, as on a real one
     await expect.poll(async () => [...(await city(page))].sort().join('')).toBe([...before, ...'Oslo'].sort().join(''));
   }
+});
+
+test('words typed at once after a tab was closed, brought back or woken are for its page, and after Ctrl+N for the new window', async () => {
+  await using app = await startApp({ start: false });
+  const frame = await startWith(
+    app,
+    ['form?title=One', 'note?title=Asleep', 'form?title=Two'].map((path) => ({ url: `https://alpha.test/${path}` })),
+  );
+  const one = await app.tab('One');
+  await one.hasKeyboard();
+  await frame.press('Control+Tab');
+  await frame.type('Oslo');
+  const woken = await app.tab('Asleep');
+  await woken.until("document.querySelector('textarea').value === 'Oslo'");
+  await woken.hasKeyboard();
+  await one.run('document.forms[0].city.focus()');
+  await frame.press('Control+w');
+  await frame.type('Bergen');
+  await one.until("document.forms[0].city.value === 'Bergen'");
+  await one.hasKeyboard();
+  await frame.press('Control+Shift+t');
+  await frame.type('Lima');
+  await woken.until("document.querySelector('textarea').value === 'OsloLima'");
+  await woken.hasKeyboard();
+  await woken.press('Control+Shift+n');
+  await woken.type('lamps');
+  await (await app.window(1)).until("document.querySelector('.cmdk input')?.value === 'lamps'");
+  expect(await woken.run("document.querySelector('textarea').value")).toBe('OsloLima');
+});
+
+test('a letter that the frame has passed on just before Ctrl+L is for the page, though the address field has the keyboard by then', async () => {
+  const app = await sharedApp('https://alpha.test/note');
+  const frame = await app.window();
+  const page = await app.tab('/note');
+  await page.hasKeyboard();
+  await frame.run(`for (const press of [{ key: 'a', code: 'KeyA' }, { key: 'l', code: 'KeyL', ctrlKey: true }])
+    dispatchEvent(new KeyboardEvent('keydown', press))`);
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.type('b');
+  await frame.until("document.activeElement.value === 'b'");
+  await frame.press('Escape');
+  await page.until("document.querySelector('textarea').value === 'a'");
 });
 
 test('who types on after Escape or Ctrl+T loses no letter, and none of them is a command of the page left behind', async () => {

@@ -197,6 +197,7 @@ export const pages: Record<string, Page> = {
     body: `<form action="/echo" method="post"><input name="city" aria-label="City"><textarea name="story" data-quib-restore="safe" aria-label="Story"></textarea>
       <select name="size" aria-label="Size"><option>small<option>large</select><input name="file" type="file" aria-label="File"><button>Send</button></form>`,
   },
+  '/note': { about: 'A field that has the caret at once', body: '<textarea autofocus aria-label="Note"></textarea>' },
   '/login': {
     about: 'Name and password',
     body: `<form action="/welcome" method="post"><input name="username" autocomplete="username" aria-label="Name"><input name="password" type="password" autocomplete="current-password" aria-label="Password"><button>Sign in</button></form>`,

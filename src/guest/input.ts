@@ -1,7 +1,7 @@
 /** What the user presses. Only events that the engine vouches for count; the browser's shortcuts never reach the page. */
 
 import type { FoundLink } from '../shared/guest-reports.ts';
-import { habitualCommand, keyToCommand, TAKES_KEYBOARD } from '../shared/keys.ts';
+import { habitualCommand, keyToCommand, opensWindow, TAKES_KEYBOARD } from '../shared/keys.ts';
 import { beginsText, letterKey, passedOn } from '../shared/page-key.ts';
 import { report } from './report.ts';
 import { keepTypedOrder, noteTyped } from './typed-order.ts';
@@ -68,6 +68,8 @@ const TYPES_AHEAD_MS = 5000;
 
 /** A key of the browser that is heard later counts no more: the page was hanging, and the user has long gone on. */
 const LATE_MS = 1000;
+
+const isMac = navigator.platform.startsWith('Mac');
 
 /** Pixels that one notch of a wheel scrolls at least; touchpads send many small ones. */
 const WHEEL_NOTCH = 50;
@@ -140,15 +142,14 @@ export function reportInput({ shortcuts, isService }: { shortcuts: boolean; isSe
       const presses = key === 'Enter' || key === ' ';
       const pressed = { key: { key, meta, control, shift, alt, repeat }, ...(presses && whatLiesThere(event)) };
       report('quib:input', 'keyDown', pressed, time(event));
+      if (shortcuts && opensWindow(event, isMac)) asked = time(event);
     },
     first,
   );
   // Hears each key after all others, so that a page that uses the key has had it.
   function hearLast(event: KeyboardEvent): void {
     const habit =
-      shortcuts && event.isTrusted && !event.defaultPrevented && !isLate(event)
-        ? habitualCommand(event, navigator.platform.startsWith('Mac'))
-        : null;
+      shortcuts && event.isTrusted && !event.defaultPrevented && !isLate(event) ? habitualCommand(event, isMac) : null;
     if (habit) {
       if (habit !== 'stop') event.preventDefault(); // Escape also closes what the page has open
       if (TAKES_KEYBOARD.has(habit)) asked = time(event);

@@ -1,4 +1,4 @@
-/** The keys of commands, in the frame and in pages. Those of windows and zoom stand in `src/main/windows/window-keys.ts`. */
+/** The keys of commands, in the frame and in pages. Those that zoom stand in `src/main/windows/window-keys.ts`. */
 export type ShortcutKey = { key: string; metaKey: boolean; ctrlKey: boolean; shiftKey: boolean };
 
 const WITH_SHIFT: Record<string, string> = {
@@ -43,14 +43,24 @@ export const TAKES_KEYBOARD: ReadonlySet<string> = new Set([
   'command-palette',
   'find',
   'focus-omni',
+  'split',
   'new-tab',
+  'close-tab',
   'reopen-closed-tab',
   'next-tab',
   'prev-tab',
 ]);
 
+/** Keys that open a window, which the main process hears. What is typed after them is for that window. */
+export const WINDOW_KEYS: Record<string, 'new-window' | 'new-private-window'> = {
+  'ctrl+n': 'new-window',
+  'ctrl+shift+n': 'new-private-window',
+};
+
 /** The first of a command's keys, to be shown beside its name. */
 export function shortcutOf(command: string): { key: string; shift: boolean } | undefined {
+  for (const [keys, name] of Object.entries(WINDOW_KEYS))
+    if (name === command) return { key: keys.split('+').at(-1)!, shift: keys.includes('shift') };
   for (const table of [PLAIN, WITH_SHIFT])
     for (const [key, name] of Object.entries(table)) if (name === command) return { key, shift: table === WITH_SHIFT };
   return undefined;
@@ -71,17 +81,21 @@ const HABITS: Record<string, string> = {
 
 export const shortcutCommands = (): string[] => [WITH_SHIFT, PLAIN, HABITS].flatMap((table) => Object.values(table));
 
+type Press = ShortcutKey & { altKey: boolean };
+
 /**
  * Further keys that people on Linux and Windows have in their fingers. A page that uses one of them itself comes first. On a
  * Mac some of them move the caret.
  */
-export function habitualCommand(
-  { key, metaKey, ctrlKey, shiftKey, altKey }: ShortcutKey & { altKey: boolean },
-  isMac: boolean,
-): string | null {
+export const habitualCommand = (press: Press, isMac: boolean): string | null => named(HABITS, press, isMac);
+
+export const opensWindow = (press: Press, isMac: boolean): boolean => named(WINDOW_KEYS, press, isMac) !== null;
+
+function named(table: Record<string, string>, press: Press, isMac: boolean): string | null {
+  const { key, metaKey, ctrlKey, shiftKey, altKey } = press;
   if (isMac || metaKey) return null;
   const name = `${ctrlKey ? 'ctrl+' : ''}${altKey ? 'alt+' : ''}${shiftKey ? 'shift+' : ''}${key.toLowerCase()}`;
-  return (Object.hasOwn(HABITS, name) && HABITS[name]) || null;
+  return (Object.hasOwn(table, name) && table[name]) || null;
 }
 
 /** The back and forward buttons of a mouse, by the numbers that pages see. */

@@ -7,7 +7,6 @@ import { dockOf, hibernateTabs, selectTab } from '../state/app-model.ts';
 import { changeConfig } from '../state/config-writes.ts';
 import type { ChromeState } from '../state/types.ts';
 import { Seg, type SegOption, Stepper } from '../ui/controls.tsx';
-import { chord } from '../ui/keys.ts';
 import type { MenuItem } from '../state/menu-items.ts';
 import { type Command, type CommandContext, type MenuView, onlyInOrdinaryWindows } from '../state/command.ts';
 
@@ -89,7 +88,7 @@ export const layoutCommands: Command[] = [
     label: 'New window',
     icon: AppWindow,
     palette: { group: 'Tabs', keywords: 'open create' },
-    menu: { in: 'window', at: 50, row: () => ({ accel: chord('N') }) },
+    menu: { in: 'window', at: 50 },
     run: () => host.desktop?.tell('open-new-window'),
   },
   {
@@ -97,7 +96,7 @@ export const layoutCommands: Command[] = [
     label: 'New private window',
     icon: EyeOff,
     palette: { group: 'Tabs', keywords: 'open create secret hidden anonymous incognito history' },
-    menu: { in: 'window', at: 55, row: () => ({ accel: chord('N', true) }) },
+    menu: { in: 'window', at: 55 },
     run: () => host.desktop?.tell('open-private-window'),
   },
   {

@@ -5,6 +5,9 @@ import { normalizeOmni, prettyUrl, typedAddress } from '../../shared/web-address
 import { addTab, appHomeUrl, dockOf, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { isPutAway } from '../state/saved-tab.ts';
+import { holdKeyboard } from './keyboard/focus.ts';
+import { lettersToCome } from './keyboard/left-page.ts';
+import { hearFor } from './keyboard/opened-fields.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import type { DockApp } from '../../shared/records.ts';
 import { appTile } from '../ui/app-tile.ts';
@@ -18,7 +21,16 @@ const ROW = 30;
 export function SplitPicker({ left, width }: { left: string; width: string }) {
   const [query, setQuery] = useState('');
   const box = useRef<HTMLElement>(null);
-  useLayoutEffect(() => () => void (box.current?.contains(document.activeElement) && focusPage()), []);
+  useLayoutEffect(() => {
+    const field = box.current!.querySelector('input')!;
+    const letGo = holdKeyboard(field);
+    const late = hearFor('split', field, setQuery);
+    return () => {
+      letGo();
+      late.stop();
+      if (box.current?.contains(document.activeElement)) focusPage();
+    };
+  }, []);
   const dispatch = useDispatch();
   const getState = useGetState();
   const candidates = useStore((state) => {
@@ -53,6 +65,8 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
     else if (app && !address) pickApp(app);
     else if (query.trim()) openFresh(normalizeOmni(query, getState().ui.searchQueryUrl ?? ''));
   };
+  const newestEnter = useRef(enter);
+  newestEnter.current = enter;
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const field = box.current?.querySelector('input');
     const first = box.current?.querySelector('button');
@@ -67,7 +81,9 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
       first?.focus();
     } else if (event.key === 'Enter' && !event.nativeEvent.isComposing) {
       event.preventDefault();
-      enter();
+      const letters = lettersToCome();
+      if (letters) void letters.then(() => box.current && newestEnter.current());
+      else enter();
     }
   };
   return (
@@ -80,8 +96,6 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
     >
       <input
         className="field"
-        // biome-ignore lint/a11y/noAutofocus: the pane was opened to be filled
-        autoFocus
         placeholder="Open in right pane…"
         value={query}
         onChange={(event) => setQuery(event.target.value)}

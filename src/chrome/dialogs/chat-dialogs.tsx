@@ -3,7 +3,7 @@ import { useContext, useEffect, useRef, useState } from 'react';
 import { MAX_CONVERSATION_ID } from '../../shared/chat.ts';
 import { type ChatEars, ChatPage } from '../content/chat-page.ts';
 import { firstPicture } from '../content/keyboard/first-picture.ts';
-import { waitForPage } from '../content/keyboard/page-to-come.ts';
+import { waitBesidePage } from '../content/keyboard/page-to-come.ts';
 import { CreateGuest } from '../content/create-guest.ts';
 import { openChat } from '../state/chat.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
@@ -62,7 +62,7 @@ function ChatFrame({ path, said = () => {} }: { path: string; said?: ChatEars['s
       said: (...message) => latest.current(...message),
       failed: () => setFailed(true),
     });
-    const keyboard = waitForPage(box.current!);
+    const keyboard = waitBesidePage(box.current!);
     void firstPicture(page.view, path).then(() => keyboard.give(page.view));
     return () => {
       keyboard.stop();

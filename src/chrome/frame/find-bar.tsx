@@ -1,9 +1,8 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
-import { flushSync } from 'react-dom';
-import type { TimedKey } from '../../shared/page-key.ts';
 import { cardInsets } from '../content/card-geometry.ts';
 import { holdKeyboard } from '../content/keyboard/focus.ts';
+import { hearFor } from '../content/keyboard/opened-fields.ts';
 import { type FindField, findRef, navRef } from '../state/refs.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { focusPage } from '../ui/focus-page.ts';
@@ -39,7 +38,7 @@ export function FindBar() {
       asked.current = true;
       setSearches((old) => new Map(old).set(getState().activeTabId, lastText.current));
     };
-    findRef.current = { takeKeyboard, type: (key) => field.current?.type(key) ?? false };
+    findRef.current = { takeKeyboard };
     takeKeyboard();
     return () => {
       findRef.current = null;
@@ -86,25 +85,13 @@ function Bar({ text, setText, asked, field, onClose }: BarProps) {
   useEffect(() => {
     const element = input.current!;
     let letGo = () => {};
-    /** How many letters came from the page. They were pressed before those that the field has heard itself. */
-    let early = 0;
+    const late = hearFor('find', element, (next) => latest.current.change(next));
     const takeKeyboard = () => {
-      early = 0;
+      late.again();
       letGo = holdKeyboard(element);
       element.select();
     };
-    const type = ({ key }: TimedKey) => {
-      const { value, selectionStart, selectionEnd } = element;
-      const old = selectionStart === 0 && selectionEnd === value.length ? '' : value; // typing takes the place of the last words
-      const isLetter = key.text !== undefined && key.text !== '\r';
-      if (isLetter) flushSync(() => latest.current.change(old.slice(0, early) + key.text + old.slice(early++)));
-      else if (key.key === 'Backspace') {
-        early = Math.max(0, early - 1);
-        flushSync(() => latest.current.change(old.slice(0, early) + old.slice(early + 1)));
-      } else element.dispatchEvent(new KeyboardEvent('keydown', { key: key.key, bubbles: true, cancelable: true }));
-      return true;
-    };
-    field.current = { takeKeyboard, type };
+    field.current = { takeKeyboard };
     if (asked.current) {
       asked.current = false;
       takeKeyboard();
@@ -112,6 +99,7 @@ function Bar({ text, setText, asked, field, onClose }: BarProps) {
     }
     return () => {
       letGo();
+      late.stop();
       field.current = null;
     };
   }, [asked, field]);

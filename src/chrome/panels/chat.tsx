@@ -2,7 +2,7 @@
 import { useCallback, useContext, useEffect, useRef, useState } from 'react';
 import { ChatPage } from '../content/chat-page.ts';
 import { pressedSince } from '../content/keyboard/focus.ts';
-import { waitForPage } from '../content/keyboard/page-to-come.ts';
+import { waitBesidePage } from '../content/keyboard/page-to-come.ts';
 import { CreateGuest } from '../content/create-guest.ts';
 import {
   chatCompanionSnapshot,
@@ -80,12 +80,12 @@ function ChatPanelContent() {
     const { targetConversationId } = chatCompanionSnapshot();
     if (isHere && targetConversationId) void page.current?.say('quib-browser:chat-select', targetConversationId);
   }, [here, targets]);
-  const keyboard = useRef<ReturnType<typeof waitForPage>>(null);
+  const keyboard = useRef<ReturnType<typeof waitBesidePage>>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above
   useEffect(() => {
     if (!takeChatKeyboard()) return;
     keyboard.current?.stop();
-    keyboard.current = waitForPage(box.current!);
+    keyboard.current = waitBesidePage(box.current!);
     page.current?.view.sendKeys(pressedSince()); // it may still write into the conversation before
   }, [targets]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above, once there is something to write in

@@ -20,6 +20,8 @@ export type ContentNav = {
   noteTouched(): void;
   /** For a key that nobody in the frame has used: "taken" by the active page, or too "early" for it. */
   takeKey(event: KeyboardEvent): 'taken' | 'early' | null;
+  /** Keeps a key that was passed on to a page and has come back, since a field or another page has the keyboard by now. */
+  takeReturned(key: TimedKey): boolean;
   /**
    * Hands the active page a key that another page has kept for the frame. False when the active page has no document yet that could
    * take the key.
@@ -86,8 +88,6 @@ export const coverRef: { current: PageCover | null } = { current: null };
 /** The field of the find bar, while somebody searches. */
 export type FindField = {
   takeKeyboard(): void;
-  /** Takes a key that the page has heard too late. False when no bar stands over that page. */
-  type(key: TimedKey): boolean;
 };
 export const findRef: { current: FindField | null } = { current: null };
 

@@ -32,12 +32,14 @@ const cards = new Map<string, Card>();
 /** The closed tabs of older cards, and where they stood, by the ids of their entries in the history. */
 const places = new Map<string, { tabId: string; index: number }>();
 
-/** Resolves when the pages of tabs that are being closed have been asked, and the tabs are closed or stay. */
-let closing: Promise<void> = Promise.resolve();
+/** Resolves when the pages of tabs that are being closed have been asked. False when the tabs stay. */
+let closing: Promise<boolean> | null = null;
+/** The answer that a closing tab waits for. Null when none does. */
+export const openClosing = (): Promise<boolean> | null => closing;
 /** How long to wait for the answer to such a question, which the user may leave open. */
 const ASKED_MS = 1000;
-export const lastClosing = (): Promise<void> =>
-  Promise.race([closing, new Promise<void>((resolve) => setTimeout(resolve, ASKED_MS))]);
+export const lastClosing = (): Promise<unknown> =>
+  Promise.race([closing, new Promise((resolve) => setTimeout(resolve, ASKED_MS))]);
 
 /** The dispatch that components get: tabs that a patch drops or puts to sleep may object, and closed ones can be had back. */
 export function offeringUndo(store: ChromeStore): Dispatch {
@@ -72,12 +74,15 @@ export function offeringUndo(store: ChromeStore): Dispatch {
     const closed = captureClosed(before, action);
     const answer = closed && navRef.current?.mayClose(idsOf(closed));
     if (!answer) return perform(action, closed);
-    closing = answer.then((may) => {
-      if (!may) return;
+    const last = answer.then((may) => {
+      if (closing === last) closing = null;
+      if (!may) return false;
       const now = store.getState();
       const later = closeLater(before, action as Partial<DockSlice>, now);
       perform(later, captureClosed(now, later));
+      return true;
     });
+    closing = last;
   };
 }
 

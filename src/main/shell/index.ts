@@ -13,6 +13,7 @@ export type { Question } from './gate.ts';
 export { attachPageOver } from './guests.ts';
 export { type Kept, perIdentity, perShell, perWindow } from './kept.ts';
 export { shell } from './ready.ts';
+export { sendTypedTo } from './shell-window.ts';
 export { siteLife } from './site-life.ts';
 export { startCapabilities } from './start-capabilities.ts';
 export { tell } from './tell.ts';

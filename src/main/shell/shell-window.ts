@@ -9,6 +9,7 @@ import type { Shell, ShellOpenOptions, ShellWindowContext } from './context.ts';
 import { firstLoad } from './first-load.ts';
 import { resolveOwnedGuest } from './gate.ts';
 import { isLayoutRestoring, saveLayoutSoon } from './layouts.ts';
+import { perWindow } from './kept.ts';
 import { firstPage } from './ready.ts';
 import { whenClosed, whenClosing } from './teardown.ts';
 import { tell } from './tell.ts';
@@ -192,13 +193,24 @@ function followFocus(context: ShellWindowContext): void {
   win.on('blur', () => changed(false));
 }
 
-function followNavigationKeys({ shell, win, send, disposables }: ShellWindowContext): void {
+/** The window that was opened by key from another one, which still hears what is typed for it. */
+const nextWindow = perWindow<Window | null>(() => null);
+export const sendTypedTo = (context: ShellWindowContext, next: Window): void => nextWindow.set(context, next);
+
+function followNavigationKeys(context: ShellWindowContext): void {
+  const { shell, win, send, disposables } = context;
+  const stay = () => nextWindow.set(context, null);
   // The page also tells by itself that it was touched, but that news takes another way and may come later than the key.
   const run = (command: string | null, { touched }: Contents) => {
+    stay();
     if (command) send('vantle:run-command', command, touched);
   };
   win.on('app-command', run);
-  win.on('typed', (typed) => send('vantle:typed', typed));
+  win.on('focus', stay);
+  win.on('typed', (typed) => {
+    const next = nextWindow.of(context);
+    (next && !next.destroyed ? shell.contextOf(next)! : context).send('vantle:typed', typed);
+  });
   win.on('typed-all', () => send('vantle:typed-all'));
   win.on('open-url', (url) => send('vantle:new-tab', { url, background: false }));
   disposables.defer(

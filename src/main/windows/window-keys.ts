@@ -1,10 +1,12 @@
 /** Keys that open, close and fill windows, and those that zoom the pages. On macOS the menu bar has them. */
 import type { Contents, KeyPress } from '../../platform/index.ts';
 import { resetZoom, stepZoom } from '../pages/index.ts';
-import type { ShellWindowContext } from '../shell/index.ts';
+import { WINDOW_KEYS } from '../../shared/keys.ts';
+import { type ShellWindowContext, sendTypedTo } from '../shell/index.ts';
 import { closeWindow } from './leaving.ts';
 import { openNewWindow, openPrivateWindow } from './new-window.ts';
 
+const OPEN = { 'new-window': openNewWindow, 'new-private-window': openPrivateWindow };
 const DEVELOPER_KEYS = new Set(['ctrl+alt+i', 'ctrl+shift+i', 'f12']);
 /** The key for "+" needs Shift on some keyboards. */
 const ZOOM: Record<string, 1 | -1 | 0> = { 'ctrl++': 1, 'ctrl+shift++': 1, 'ctrl+=': 1, 'ctrl+-': -1, 'ctrl+0': 0 };
@@ -23,8 +25,7 @@ function run(context: ShellWindowContext, page: Contents, { key, control, shift,
   if (zoom === 0) resetZoom(shell);
   else if (zoom) stepZoom(shell, zoom);
   else if (name === 'f11') win.setFullscreen(!win.fullscreen);
-  else if (name === 'ctrl+n') openNewWindow(context);
-  else if (name === 'ctrl+shift+n') openPrivateWindow(context);
+  else if (WINDOW_KEYS[name]) sendTypedTo(context, OPEN[WINDOW_KEYS[name]](context));
   else if (name === 'ctrl+shift+w') void closeWindow(shell, win);
   else if (DEVELOPER_KEYS.has(name) && page.kind !== 'chrome') void page.openDevTools().catch(() => {}); // the page went away
 }

@@ -44,11 +44,25 @@ let leave = () => {};
 /** The user has gone on to another place: what they type from now on is for that. */
 export const leavePageToCome = (): void => leave();
 
-/**
- * Takes the keyboard into `box`, which must be able to have the focus, and keeps what is typed. `give` hands all of it to the page,
- * `stop` drops it.
- */
-export function waitForPage(box: HTMLElement): { give(view: GuestView): void; stop(): void } {
+export type PageToCome = {
+  readonly isOpen: boolean;
+  /** Whether something was typed for the page. */
+  readonly isTyped: boolean;
+  /** Hands the keyboard to the page, and all that was typed. */
+  give(view: GuestView): void;
+  stop(): void;
+};
+
+/** Waits for a page that stands beside the visited one, which may still hear what is typed. */
+export function waitBesidePage(box: HTMLElement): PageToCome {
+  const waiting = waitForPage(box);
+  navRef.current?.sendKeys(pressedSince());
+  return waiting;
+}
+
+/** Takes the keyboard into `box`, which must be able to have the focus, and keeps what is typed. */
+export function waitForPage(box: HTMLElement): PageToCome {
+  leave();
   const ends = new AbortController();
   const { signal } = ends;
   const keeps = new AbortController();
@@ -64,7 +78,6 @@ export function waitForPage(box: HTMLElement): { give(view: GuestView): void; st
   };
   receiver = receive;
   leave = end;
-  navRef.current?.sendKeys(pressedSince());
   const keep = (event: KeyboardEvent) => {
     // On its way here the keyboard is nobody's for a moment.
     const isHere = event.target === box || event.target === document.body || event.target === given;
@@ -89,6 +102,12 @@ export function waitForPage(box: HTMLElement): { give(view: GuestView): void; st
     }),
   );
   return {
+    get isOpen() {
+      return !signal.aborted;
+    },
+    get isTyped() {
+      return typed.length > 0;
+    },
     async give(view) {
       await view.run(`${CARET}.then(() => ${DRAWN})`).catch(() => {}); // the page went on to another document
       if (signal.aborted || !box.contains(document.activeElement)) return end();
