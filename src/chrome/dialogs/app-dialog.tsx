@@ -85,7 +85,7 @@ function AppForm({ app }: { app?: DockApp }) {
             className="field tall"
             value={name}
             onChange={(event) => setName(event.target.value)}
-            onFocus={(event) => event.target.select()}
+            onFocus={(event) => name === app?.title && event.target.select()} // the dialog may take the focus back after the first letters
             placeholder="Name your site"
             aria-label="Name"
           />

@@ -58,6 +58,7 @@ function GroupForm({ group, filed }: { group?: TabGroup; filed: Filed | null }) 
           className="field"
           value={title}
           onChange={(event) => setTitle(event.target.value)}
+          onFocus={(event) => title === group?.title && event.target.select()}
           placeholder="Group name"
           aria-label="Group name"
         />

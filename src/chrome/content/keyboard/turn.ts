@@ -64,7 +64,7 @@ export class KeyboardTurn {
    * Gives the page the keyboard once it can use it. On its way to another document a page would swallow the browser's shortcuts, so
    * until it has arrived the frame takes them.
    */
-  give(page: TabPage): void {
+  give(page: TabPage, { isFirst = false } = {}): void {
     if (this.isBelowReader(page)) return coverRef.current?.takeKeyboard(); // or the reader takes the keys once it is drawn
     const keys = this.#coming?.page === page && this.#coming.keys.isOpen ? this.#coming.keys : null;
     if (page.takesKeys && keys?.isTyped) return void keys.give(page.view);
@@ -79,7 +79,7 @@ export class KeyboardTurn {
       return;
     }
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    if (this.#isMeant(page)) this.#coming = { page, keys: waitForPage(page.frame) };
+    if (!isFirst && this.#isMeant(page)) this.#coming = { page, keys: waitForPage(page.frame) };
     const look = () => {
       if (!page.takesKeys || lettersToCome()) return;
       for (const stop of stops) stop();
@@ -99,7 +99,8 @@ export class KeyboardTurn {
   /** Whether words that are typed before the page has come are for the page. In a new tab they are an address. */
   #isMeant({ tabId, hangs }: TabPage): boolean {
     const { tabs } = this.#pages.store.getState();
-    return !hangs && !threatTo(tabId) && tabById(tabs, tabId)?.url !== homePage();
+    const tab = tabById(tabs, tabId);
+    return !hangs && !threatTo(tabId) && (tab?.goingTo ?? tab?.url) !== homePage();
   }
 
   /** What the rest of the frame asks about the keyboard. */
@@ -134,7 +135,8 @@ export class KeyboardTurn {
       const found = this.#passed.find(
         (passed) => passed.key.key.code === key.key.code && Math.abs(passed.key.time - key.time) < SAME_MS,
       );
-      if (!found || (found.page === this.#pages.active() && this.isFree(null))) return false;
+      if (!found || !this.#isMeant(found.page)) return false; // the start page's field is the address field
+      if (found.page === this.#pages.active() && this.isFree(null)) return false;
       this.#returned.push(found);
       return true;
     },
