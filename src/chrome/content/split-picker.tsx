@@ -6,7 +6,6 @@ import { addTab, appHomeUrl, dockOf, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { isPutAway } from '../state/saved-tab.ts';
 import { holdKeyboard } from './keyboard/focus.ts';
-import { lettersToCome } from './keyboard/left-page.ts';
 import { hearFor } from './keyboard/opened-fields.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import type { DockApp } from '../../shared/records.ts';
@@ -21,13 +20,15 @@ const ROW = 30;
 export function SplitPicker({ left, width }: { left: string; width: string }) {
   const [query, setQuery] = useState('');
   const box = useRef<HTMLElement>(null);
+  const typed = useRef<ReturnType<typeof hearFor>>(null);
   useLayoutEffect(() => {
     const field = box.current!.querySelector('input')!;
     const letGo = holdKeyboard(field);
-    const late = hearFor('split', field, setQuery);
+    const heard = hearFor('split', field, setQuery);
+    typed.current = heard;
     return () => {
       letGo();
-      late.stop();
+      heard.stop();
       if (box.current?.contains(document.activeElement)) focusPage();
     };
   }, []);
@@ -81,9 +82,7 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
       first?.focus();
     } else if (event.key === 'Enter' && !event.nativeEvent.isComposing) {
       event.preventDefault();
-      const letters = lettersToCome();
-      if (letters) void letters.then(() => box.current && newestEnter.current());
-      else enter();
+      typed.current?.enter(event.nativeEvent, () => newestEnter.current());
     }
   };
   return (

@@ -2,6 +2,7 @@
 import type { Contents, Window } from '../../platform/index.ts';
 import { BRIDGE_HANDSHAKE_CHANNEL } from '../../shared/bridge/bridge-port-protocol.ts';
 import { mouseButtonToCommand } from '../../shared/keys.ts';
+import { beginsText } from '../../shared/page-key.ts';
 import type { FirstPage } from '../../shared/records.ts';
 import { ulog } from '../base/ulog.ts';
 import { DEFAULT_LOCAL_ID, type Identity } from '../identities/index.ts';
@@ -194,8 +195,8 @@ function followFocus(context: ShellWindowContext): void {
 }
 
 /** The window that was opened by key from another one, which still hears what is typed for it. */
-const nextWindow = perWindow<Window | null>(() => null);
-export const sendTypedTo = (context: ShellWindowContext, next: Window): void => nextWindow.set(context, next);
+const nextWindow = perWindow<{ win: Window; isTyped?: true } | null>(() => null);
+export const sendTypedTo = (context: ShellWindowContext, win: Window): void => nextWindow.set(context, { win });
 
 function followNavigationKeys(context: ShellWindowContext): void {
   const { shell, win, send, disposables } = context;
@@ -209,9 +210,19 @@ function followNavigationKeys(context: ShellWindowContext): void {
   win.on('focus', stay);
   win.on('typed', (typed) => {
     const next = nextWindow.of(context);
-    (next && !next.destroyed ? shell.contextOf(next)! : context).send('vantle:typed', typed);
+    const other = next && shell.contextOf(next.win);
+    if (!other) return send('vantle:typed', typed);
+    // As in a new tab, what one types at once in a new window is an address.
+    if (!next.isTyped && !beginsText(typed.key)) return;
+    if (!next.isTyped) other.send('vantle:run-command', 'focus-omni', false);
+    next.isTyped = true;
+    other.send('vantle:typed', typed);
   });
-  win.on('typed-all', () => send('vantle:typed-all'));
+  win.on('typed-all', () => {
+    send('vantle:typed-all');
+    const next = nextWindow.of(context);
+    if (next?.isTyped) shell.contextOf(next.win)?.send('vantle:typed-all');
+  });
   win.on('open-url', (url) => send('vantle:new-tab', { url, background: false }));
   disposables.defer(
     shell.platform.channels.listen(

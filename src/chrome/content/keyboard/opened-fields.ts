@@ -1,6 +1,10 @@
 /** Fields of the frame that a command opens. The page that was left may still hear what is typed for them, and sends it here. */
 import { flushSync } from 'react-dom';
-import type { TimedKey } from '../../../shared/page-key.ts';
+import { passedOn, type TimedKey } from '../../../shared/page-key.ts';
+import { navRef } from '../../state/refs.ts';
+import { lettersToCome } from './left-page.ts';
+import { takeForPage } from './page-to-come.ts';
+import { dropTyped } from './typed-ahead.ts';
 
 const fields = new Map<string, (key: TimedKey) => void>();
 
@@ -11,14 +15,26 @@ export function takeForField(command: string, key: TimedKey): boolean {
   return take !== undefined;
 }
 
-/**
- * Lets a field have what is typed after its command. `change` draws another text in it. Answers what begins anew, when the field is asked
- * for once more, and what ends it.
- */
+/** Lets a field have what is typed after its command. `change` draws another text in it. */
 export function hearFor(command: string, field: HTMLInputElement, change: (text: string) => void) {
   /** How many letters came from the page. They were pressed before those that the field has heard itself. */
   let early = 0;
-  const take = ({ key }: TimedKey) => {
+  /** An Enter that waits for letters, and what was pressed after it. */
+  let entered: { time: number; later: TimedKey[] } | null = null;
+  /** When the key that is just being handed to the field was pressed. */
+  let pressed = 0;
+  let escaped = 0;
+  /** What the field has heard itself. An Enter or Escape that comes from the page may be older. */
+  const heard: TimedKey[] = [];
+  const heardAfter = (time: number) => heard.splice(0).filter((typed) => typed.time > time);
+  const isLater = (typed: TimedKey): boolean => {
+    if (!entered || typed.time <= entered.time) return false;
+    entered.later.push(typed);
+    return true;
+  };
+  const take = (typed: TimedKey) => {
+    if (isLater(typed)) return;
+    const { key, time } = typed;
     const { value, selectionStart, selectionEnd } = field;
     const old = selectionStart === 0 && selectionEnd === value.length ? '' : value; // typing takes the place of the last words
     const isLetter = key.text !== undefined && key.text !== '\r';
@@ -26,11 +42,57 @@ export function hearFor(command: string, field: HTMLInputElement, change: (text:
     else if (key.key === 'Backspace') {
       early = Math.max(0, early - 1);
       flushSync(() => change(old.slice(0, early) + old.slice(early + 1)));
-    } else field.dispatchEvent(new KeyboardEvent('keydown', { key: key.key, bubbles: true, cancelable: true }));
+    } else {
+      pressed = time;
+      if (key.key === 'Escape') escaped = time;
+      field.dispatchEvent(new KeyboardEvent('keydown', { key: key.key, bubbles: true, cancelable: true }));
+      pressed = 0;
+      if (key.key === 'Escape') passToPage(heardAfter(time));
+    }
+  };
+  const hear = (event: KeyboardEvent) => {
+    if (event.isTrusted && event.key === 'Escape') escaped = timeOf(event);
+    const key = event.isTrusted ? passedOn(event) : null;
+    if (!key) return;
+    const typed = { key, time: timeOf(event) };
+    if (event.target === field) heard.push(typed);
+    if (!isLater(typed)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
   };
   fields.set(command, take);
+  addEventListener('keydown', hear, true);
   return {
+    /** The field is asked for once more. */
     again: () => void (early = 0),
-    stop: () => void (fields.get(command) === take && fields.delete(command)),
+    /** Acts on Enter once all letters before it have come. What is pressed after it is for the page that it brings. */
+    enter(event: KeyboardEvent, act: () => void): void {
+      if (entered) return;
+      const time = pressed || timeOf(event);
+      entered = { time, later: heardAfter(time) };
+      if (entered.later.length > 0) flushSync(() => change(field.value.slice(0, early)));
+      const go = () => {
+        const { later } = entered!;
+        entered = null;
+        if (!field.isConnected) return;
+        act();
+        passToPage(later);
+      };
+      const letters = lettersToCome();
+      if (letters) void letters.then(go);
+      else go();
+    },
+    stop() {
+      if (fields.get(command) === take) fields.delete(command);
+      removeEventListener('keydown', hear, true);
+      dropTyped(escaped); // what was meant for the field is not for the page
+    },
   };
 }
+
+function passToPage(keys: TimedKey[]): void {
+  for (const key of keys.sort((one, other) => one.time - other.time))
+    if (!takeForPage(key)) navRef.current?.takeBack(key);
+}
+
+const timeOf = (event: KeyboardEvent): number => performance.timeOrigin + event.timeStamp;
