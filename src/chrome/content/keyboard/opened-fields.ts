@@ -8,11 +8,23 @@ import { dropTyped } from './typed-ahead.ts';
 
 const fields = new Map<string, (key: TimedKey) => void>();
 
-/** Hands a key to the field that the command has opened. False when there is none. */
+/** A field that was asked for and is not drawn yet, and what was typed for it. */
+let coming: { command: string; until: number; typed: TimedKey[] } | null = null;
+/** Longer than a field takes to be drawn. */
+const DRAWN_MS = 3000;
+
+/** Notes that the command is about to draw its field. */
+export function awaitField(command: string): void {
+  coming = fields.has(command) ? null : { command, until: performance.now() + DRAWN_MS, typed: [] };
+}
+
+/** Hands a key to the field that the command has opened or is just opening. False when there is none. */
 export function takeForField(command: string, key: TimedKey): boolean {
   const take = fields.get(command);
-  take?.(key);
-  return take !== undefined;
+  if (take) take(key);
+  else if (coming?.command !== command || performance.now() > coming.until) return false;
+  else coming.typed.push(key);
+  return true;
 }
 
 /** Lets a field have what is typed after its command. `change` draws another text in it. */
@@ -61,6 +73,9 @@ export function hearFor(command: string, field: HTMLInputElement, change: (text:
     event.stopImmediatePropagation();
   };
   fields.set(command, take);
+  const typed = coming?.command === command ? coming.typed : [];
+  coming = null;
+  queueMicrotask(() => typed.forEach(take)); // not within this render
   addEventListener('keydown', hear, true);
   return {
     /** The field is asked for once more. */
