@@ -22,7 +22,8 @@ import {
 } from './history-record.ts';
 import { historyStorage } from './history-storage.ts';
 import { indexOf } from './page-index.ts';
-import type { PageStorage } from './storage.ts';
+import { type PageStorage, pageStorage } from './storage.ts';
+import { TabPlaces } from './tab-places.ts';
 
 export type { HistoryEntry, RecentlyClosedEntry } from './history-record.ts';
 export type HistoryImportEntry = { url: string; title: string; lastVisitedAt: number; visitCount: number };
@@ -34,13 +35,16 @@ const FUTURE_MS = 24 * 3_600_000;
 export class BrowsingHistoryStore {
   readonly #keeper: HistoryKeeper;
   readonly #now: () => number;
+  readonly #places: TabPlaces | null;
   readonly #listeners = new Set<() => void>();
   /** Where each open tab has been. This is stored only when the tab closes. */
   readonly #tabNavigation = new Map<string, ClosedTabNavigation>();
   /** Closed tabs with their full addresses, for this window alone. The stored addresses hold no secrets. */
   readonly #closedWhole = new Map<string, { url: string; navigation: ClosedTabNavigation }>();
 
-  constructor(storage: PageStorage | null, now: () => number = Date.now) {
+  /** `places`: how far the tabs of the last start were scrolled. */
+  constructor(storage: PageStorage | null, now: () => number = Date.now, places: TabPlaces | null = null) {
+    this.#places = places;
     this.#keeper = new HistoryKeeper(storage, now, () => this.#tellListeners());
     this.#now = now;
   }
@@ -209,6 +213,7 @@ export class BrowsingHistoryStore {
     const navigation = this.#current(tabId, url);
     const scroll = normalizeClosedTabScroll(position);
     if (!navigation || !scroll) return;
+    this.#places?.set(tabId, url, scroll);
     const slots = navigation.scroll ?? navigation.entries.map(() => null);
     this.#tabNavigation.set(tabId, { ...navigation, scroll: slots.with(navigation.index, scroll) });
   }
@@ -230,6 +235,8 @@ export class BrowsingHistoryStore {
     tabId: string,
     url: string,
   ): { url: string; scroll?: ClosedTabScroll | null; form?: ClosedFormState } | null {
+    const stored = this.#tabNavigation.has(tabId) ? null : this.#places?.get(tabId, url);
+    if (stored) return { url, scroll: stored };
     const navigation = this.#current(tabId, url);
     return navigation && { url, scroll: navigation.scroll?.[navigation.index], form: navigation.form };
   }
@@ -261,7 +268,7 @@ export class BrowsingHistoryStore {
 
 let shared: BrowsingHistoryStore | undefined;
 export const browsingHistory = (): BrowsingHistoryStore =>
-  (shared ??= new BrowsingHistoryStore(historyStorage(HISTORY_STORAGE_KEY)));
+  (shared ??= new BrowsingHistoryStore(historyStorage(HISTORY_STORAGE_KEY), Date.now, new TabPlaces(pageStorage())));
 
 const cleanTitle = (title: string) =>
   title

@@ -2,7 +2,7 @@
 import type { PageIcon, PageManifest } from '../../shared/bridge/sites.ts';
 import { isInScope } from '../../shared/web-address.ts';
 import { settings } from './boot-record.ts';
-import { type PageStorage, pageStorage } from './storage.ts';
+import { type PageStorage, pageStorage, readJson, writeJson } from './storage.ts';
 import { whenLeaving } from './when-leaving.ts';
 
 export type PwaVerdict = { pwa: boolean; startUrl?: string; scope?: string; name?: string; icon?: string };
@@ -135,22 +135,6 @@ function largestSize(sizes = ''): number {
 function originFor(url: string): string {
   const origin = URL.parse(url)?.origin;
   return !origin || origin === 'null' ? '' : origin;
-}
-
-function readJson<T>(storage: PageStorage, key: string, valid: (value: unknown) => value is T): T | null {
-  try {
-    const value: unknown = JSON.parse(storage.getItem(key) ?? 'null');
-    return valid(value) ? value : null;
-  } catch {
-    return null;
-  }
-}
-
-/** Stores a part of the cache. What cannot be stored still serves until the page closes. */
-function writeJson(storage: PageStorage, key: string, value: unknown): void {
-  try {
-    storage.setItem(key, JSON.stringify(value));
-  } catch {}
 }
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>

@@ -44,6 +44,22 @@ export function forgetProfileStorage(profileId: string): void {
   for (const key of Object.keys(localStorage)) if (isItsOwn(key)) localStorage.removeItem(key);
 }
 
+export function readJson<T>(storage: PageStorage, key: string, valid: (value: unknown) => value is T): T | null {
+  try {
+    const value: unknown = JSON.parse(storage.getItem(key) ?? 'null');
+    return valid(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+/** What cannot be stored still serves until the page closes. */
+export function writeJson(storage: PageStorage, key: string, value: unknown): void {
+  try {
+    storage.setItem(key, JSON.stringify(value));
+  } catch {}
+}
+
 const FIRST = 'default';
 const PROFILES = 'profile:';
 const profilePrefix = (profileId: string) => `${PROFILES}${profileId}:`;

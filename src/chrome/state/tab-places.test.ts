@@ -1,0 +1,27 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { BrowsingHistoryStore } from './browsing-history.ts';
+import { storageFor } from './storage.ts';
+import { TabPlaces } from './tab-places.ts';
+
+afterEach(() => void vi.useRealTimers());
+
+test('the next start knows how far each tab was scrolled, unless the tab shows another page by then', () => {
+  vi.useFakeTimers();
+  const storage = storageFor({ privateSessionId: 'places' });
+  const start = () => new BrowsingHistoryStore(null, Date.now, new TabPlaces(storage));
+  const [url, other] = ['https://a.test/long', 'https://a.test/other'];
+  const [first, beside] = [start(), start()]; // two windows
+  for (const [history, tabId] of [
+    [first, 't1'],
+    [first, 't2'],
+    [beside, 't3'],
+  ] as const) {
+    history.recordTabNavigation(tabId, { entries: [url], index: 0 });
+    history.recordTabScroll(tabId, url, { x: 0, y: 700 });
+  }
+  first.recordTabScroll('t2', url, { x: 0, y: 0 });
+  vi.runAllTimers();
+  const next = start();
+  expect(['t1', 't2', 't3'].map((tabId) => next.tabPlace(tabId, url)?.scroll?.y)).toEqual([700, undefined, 700]);
+  expect(next.tabPlace('t1', other)).toBeNull();
+});
