@@ -3,7 +3,7 @@
  * have for this, so it is put here: their listeners hear the same event, and what they answer counts.
  */
 import { LEAVE_QUESTION } from '../shared/guest-reports.ts';
-import { report } from './report.ts';
+import { noteWriting, type Place, textOf, written } from './writing/written.ts';
 
 /** Where the page is to go: steps through its history, or an address. Nothing for a page that is closed or loaded anew. */
 export type Way = number | string | null;
@@ -18,7 +18,7 @@ export function guardWork(): void {
   globalThis.quibMinds = (way) => !staysHere(way) && wantsToStay();
   globalThis.quibHoldsWork = () => wantsToStay() || hasFilledField();
   globalThis.quibWouldMiss = (way) => !staysHere(way) && (wantsToStay() || hasFilledForm());
-  rememberFields();
+  noteWriting();
   // The frame has asked before it sends the page away. This is for links, forms and scripts of the page's own.
   navigation.addEventListener('navigate', (event) => {
     const { cancelable, defaultPrevented, destination, downloadRequest } = event;
@@ -32,30 +32,6 @@ export function guardWork(): void {
       return;
     if (wantsToStay() && !confirm(LEAVE_QUESTION)) event.preventDefault();
   });
-}
-
-/** Tells once of each document that somebody has written there, or picked or ticked something. */
-export function tellWriting(): void {
-  const events = ['beforeinput', 'input', 'keydown'] as const;
-  const hear = (event: Event) => {
-    if (!event.isTrusted || (event instanceof KeyboardEvent && !writes(event))) return;
-    for (const name of events) removeEventListener(name, hear, true);
-    report('quib:written');
-  };
-  for (const name of events) addEventListener(name, hear, { capture: true, passive: true });
-}
-
-/** Some editors keep the key from the engine and put its letter there themselves. */
-function writes(event: KeyboardEvent): boolean {
-  const { key, ctrlKey, metaKey } = event;
-  const [place] = event.composedPath();
-  return (
-    (key.length === 1 || key === 'Process') &&
-    !ctrlKey &&
-    !metaKey &&
-    place instanceof HTMLElement &&
-    (place.isContentEditable || place.matches('input, textarea') || place.ownerDocument.designMode === 'on')
-  );
 }
 
 /** Asks the page and the frames of its own site in it; others cannot be reached from here. */
@@ -78,22 +54,6 @@ function wantsToStay(view: Window = window): boolean {
 }
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
-/** What stood in each field before the user wrote there. */
-const filled = new Map<Field, string>();
-
-function rememberFields(): void {
-  addEventListener(
-    'beforeinput',
-    (event) => {
-      const [field] = event.composedPath() as [Field];
-      if (!event.isTrusted || !(field instanceof HTMLElement) || !field.matches('input, textarea') || filled.has(field))
-        return;
-      for (const old of filled.keys()) if (!old.isConnected) filled.delete(old);
-      filled.set(field, field.value);
-    },
-    { capture: true, passive: true },
-  );
-}
 
 /** Asked before the browser takes the page away by itself: most pages do not object, and yet somebody may have typed into them. */
 const hasFilledField = (): boolean =>
@@ -104,21 +64,23 @@ const hasFilledField = (): boolean =>
 
 /** Worth a question when the page is led elsewhere or its window closes: nobody misses a search, a login or a word in a filter. */
 function hasFilledForm(): boolean {
-  const written = texts().filter(
-    (field) => !field.matches(PASSING_FIELDS) && !field.form?.querySelector('[type=password]'),
+  const missed = texts().filter(
+    (place) => !place.matches(PASSING_FIELDS) && !place.closest('form')?.querySelector('[type=password]'),
   );
-  return written.length >= FORM_FIELDS || written.map(({ value }) => value.trim()).join('').length >= FORM_TEXT;
+  return missed.length >= FORM_FIELDS || missed.map((place) => textOf(place).trim()).join('').length >= FORM_TEXT;
 }
 const PASSING_FIELDS =
   '[type=password], [type=search], [role=searchbox], [role=combobox], [name=q], [role=search] *, search *';
 const FORM_FIELDS = 3;
 const FORM_TEXT = 12;
 
-/** The fields that hold what the user wrote there. */
-const texts = (): Field[] =>
-  [...filled].flatMap(([field, before]) =>
-    field.value.trim() !== '' && field.value !== before && field.checkVisibility() ? field : [],
-  );
+/** Where words of the user stand that would go with the page. Most editors of rich text save by themselves, as they go. */
+const texts = (): Place[] =>
+  [...written()].flatMap(([place, before]) => {
+    const text = place.matches('select, [type=checkbox], [type=radio]') ? '' : textOf(place);
+    const isSaved = place.isContentEditable && globalThis.quibSavedWriting?.() === true;
+    return text.trim() !== '' && text !== before && !isSaved && place.checkVisibility() ? place : [];
+  });
 
 /** Steps within one document lose nothing. */
 function staysHere(way: Way): boolean {

@@ -24,6 +24,8 @@ export type NavigationStart = {
   byPage: boolean;
   /** The navigation sends a form, for the first time or again. */
   sendsForm?: boolean;
+  /** The engine goes back or forward to a page that it still has in its history. */
+  isStep?: boolean;
 };
 export type Committed = {
   url: string;
@@ -130,6 +132,8 @@ export type ContentsEvents = {
   unresponsive: [];
   /** A page that seemed to hang has answered after all. */
   responsive: [];
+  /** Its script has been ended, since it hung, and it is loaded anew. */
+  interrupted: [];
   gone: [{ reason: 'crashed' | 'killed' | 'clean-exit' }];
   destroyed: [];
 };

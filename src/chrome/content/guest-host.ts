@@ -194,6 +194,7 @@ export class GuestHost {
     };
     const stops = [
       page.view.on('attached', notifyInspectContentChanged),
+      page.view.on('attached', () => tell('tab-page', { tabId, webContentsId: page.view.id })),
       page.view.on('attached', () => this.#threats.attached(page)),
       page.view.on('keyboard-wish', giveAgain),
       followPage(page, { store, history, stoppedLoading: (id) => this.#settled(id) }),
@@ -234,6 +235,7 @@ export class GuestHost {
     for (const stop of stops) stop();
     this.#thumbs.forget(page.tabId);
     forgetThreat(page.tabId);
+    if (!tabById(this.#options.store.getState().tabs, page.tabId)) tell('tab-closed', { tabId: page.tabId });
     notifyInspectContentChanged();
     await page.dispose();
   }

@@ -75,7 +75,7 @@ const offersSignOut = (): boolean =>
     return SIGN_OUT.test(element.localName === 'form' ? address : `${address} ${element.textContent.slice(0, 100)}`);
   });
 
-function ownDocuments(): Document[] {
+export function ownDocuments(): Document[] {
   const documents = [document];
   let frames = 0;
   for (const found of documents) {
@@ -167,7 +167,7 @@ export function inputsOf(scope: ParentNode): HTMLInputElement[] {
 }
 
 /** The field that has the keyboard, however deep it lies. */
-function focusedIn(root: Document | ShadowRoot): Element | null {
+export function focusedIn(root: Document | ShadowRoot): Element | null {
   const { activeElement } = root;
   return activeElement?.shadowRoot ? focusedIn(activeElement.shadowRoot) : activeElement;
 }

@@ -13,7 +13,7 @@ import { hideName } from '../hidden-name.ts';
 import { hideAds } from '../hide-ads.ts';
 import { forEachDocument, installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
-import { guardWork, tellWriting } from '../leave.ts';
+import { guardWork } from '../leave.ts';
 import { keepOutside } from '../outside.ts';
 import { reportPageState, reportRefusal } from '../page-state.ts';
 import { watchLogins } from '../passwords/watch.ts';
@@ -24,6 +24,7 @@ import { followChosenSpeaker } from '../speaker.ts';
 import { styleScrollbars } from '../scrollbars.ts';
 import { suggestFromLists } from '../suggestions.ts';
 import { replaceTypedWords } from '../typed-word.ts';
+import { tellWriting } from '../writing/written.ts';
 
 const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   hideName();

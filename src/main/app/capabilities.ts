@@ -48,6 +48,7 @@ import { translation } from '../translation/index.ts';
 import { updates } from '../updates/index.ts';
 import { webApps } from '../web-apps/index.ts';
 import { windows } from '../windows/index.ts';
+import { writing } from '../writing/index.ts';
 
 export const capabilities: readonly Capability[] = [
   shell,
@@ -58,6 +59,7 @@ export const capabilities: readonly Capability[] = [
   permissions,
   spelling,
   pages,
+  writing,
   reader,
   translation,
   notices,

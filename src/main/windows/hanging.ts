@@ -23,7 +23,7 @@ export function offerWayOut({ shell, win }: ShellWindowContext): void {
         type: 'warning',
         message: 'This window does not answer',
         detail:
-          'You can wait for it, or load it again. Your tabs come back then, but what you typed into their pages may be lost.',
+          'You can wait for it, or load it again. Your tabs come back then, and in most pages what you wrote there.',
         buttons: ['Wait', 'Load again'],
         cancelId: 0,
         parent: win,

@@ -31,7 +31,7 @@ export function linkElement(page: Page, owner: Page, token: string): void {
     else if (isFirst) tell('touched');
   });
   page.on('written', () => {
-    page.written = true;
+    page.written = page.touched = true; // also where the browser has filled in again what was written before
     tell('written');
   });
   page.on('dom-ready', () => tell('dom-ready'));

@@ -111,7 +111,15 @@ export class Loads {
     const url = fromEngineAddress(address);
     if (this.#isRefused(url, false)) return;
     this.#begin();
-    const started = { url, mainFrame: true, sameDocument: false, byPage: this.byPage, sendsForm: this.#posting };
+    const isStep = navigationType === 'historyDifferentDocument';
+    const started = {
+      url,
+      mainFrame: true,
+      sameDocument: false,
+      byPage: this.byPage,
+      sendsForm: this.#posting,
+      isStep,
+    };
     this.tell(() => this.#host.emit('navigation-start', started));
   }
 

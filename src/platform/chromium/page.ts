@@ -576,6 +576,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   /** Stops a page whose script never ends. Killing the process would take the site's other pages along. */
   interrupt(): void {
+    this.emit('interrupted');
     void this.halt().finally(() => this.reload());
   }
 

@@ -30,10 +30,12 @@ import { toolsBridge } from './tools.ts';
 import { translationBridge } from './translation.ts';
 import { updatesBridge } from './updates.ts';
 import { windowsBridge } from './windows.ts';
+import { writingBridge } from './writing.ts';
 
 const ROOMS = [
   shellBridge,
   windowsBridge,
+  writingBridge,
   accountsBridge,
   configurationBridge,
   adblockBridge,

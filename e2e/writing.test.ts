@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest';
+import type { App } from './harness/app.ts';
+import type { Page } from './harness/page.ts';
+import { shareApp } from './harness/shared.ts';
+
+const sharedApp = shareApp();
+const LETTER = 'https://alpha.test/letter';
+const SECRETS = ['password', 'card', 'code', 'off'];
+
+const read = `({
+  to: to.value, subject: subject.value, size: size.value, copy: copy.checked, note: note.value, text: text.innerHTML,
+  frame: frame.contentDocument.body.innerText, secrets: ['${SECRETS.join("','")}'].map((id) => document.getElementById(id).value).join(''),
+})`;
+const WRITTEN = {
+  to: 'ada',
+  subject: 'Lamps',
+  size: 'large',
+  copy: true,
+  note: 'one\n\ntwo',
+  text: 'Dear Ada,<div><br></div><div>how are you?</div>',
+  frame: 'More',
+  secrets: '',
+};
+
+async function write(page: Page): Promise<void> {
+  await page.click('#copy');
+  await page.click('#size');
+  await page.press('l');
+  await page.press('Enter');
+  await page.until("size.value === 'large'");
+  for (const [field, words] of [
+    ...SECRETS.map((id) => [id, '4242'] as const),
+    ['to', 'ada'],
+    ['subject', 'Lamps'],
+    ['note', 'one\n\ntwo'],
+    ['frame', 'More'],
+    ['text', 'Dear Ada,\n\nhow are you?'],
+  ] as const) {
+    await page.click(`#${field}`);
+    await page.type(words);
+  }
+  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // the browser looks each second
+}
+
+const ENDS: [string, (app: App, frame: Page, page: Page) => Promise<unknown>][] = [
+  [
+    'the page crashes',
+    (_app, frame, page) => {
+      page.crash();
+      return frame.click('.trouble.crashed button');
+    },
+  ],
+  [
+    'the page hangs and is loaded anew',
+    async (_app, frame, page) => {
+      await page.run('void setTimeout(() => { for (;;); })');
+      await frame.click('.trouble.unresponsive button');
+    },
+  ],
+  ['the engine crashes', (app) => app.killEngine()],
+];
+
+test.for(ENDS)(
+  'what was written is there again after %s, but for secrets',
+  async ([, end]) => {
+    const app = await sharedApp(LETTER);
+    const page = await app.tab('/letter');
+    await write(page);
+    await page.run('window.isOld = true');
+    await end(app, await app.window(), page);
+    await expect
+      .poll(async () => (await app.tab('/letter')).run(`!window.isOld && ${read}`), { timeout: 60_000 })
+      .toEqual(WRITTEN);
+    const again = await app.tab('/letter');
+    expect(await again.run('heard.textContent')).toBe('copy,note,size,subject,text,to');
+  await again.until("document.activeElement.id === 'text'"); // where one went on writing
+    await (await app.window()).press('F5'); // it counts as written, so nobody takes it away unasked
+    await (await app.window()).until(
+      "document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?')",
+    );
+  },
+  180_000,
+);
+
+test('a rich text is there again for who comes back to it, is asked about before it goes, and stays away once it was given up', async () => {
+  const app = await sharedApp(LETTER);
+  const frame = await app.window();
+  const page = await app.tab('/letter');
+  await page.click('#text');
+  await page.type('Dear Ada, how are you?');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))');
+  await page.run("location.href = '/page?title=Elsewhere'");
+  await app.tab('Elsewhere');
+  await frame.press('Alt+ArrowLeft');
+  await page.until("location.pathname === '/letter' && text.innerText === 'Dear Ada, how are you?'");
+  await frame.press('F5');
+  await frame.until("document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?')");
+  await frame.click('text=Leave');
+  await page.until("text.innerText === '' && document.readyState === 'complete'");
+  page.crash();
+  await frame.click('.trouble.crashed button');
+  const again = await app.tab('/letter');
+  await again.run('new Promise((resolve) => setTimeout(resolve, 1000))');
+  expect(await again.run('text.innerText')).toBe('');
+});

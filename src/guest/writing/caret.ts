@@ -1,0 +1,27 @@
+/** Where the keyboard is among the places, and how it gets there again: who goes on typing should not do so in the field that a page begins with. */
+import { focusedIn } from '../passwords/fields.ts';
+import { type Place, placeOf } from './written.ts';
+
+export function placeInUse(): Place | null {
+  let element = focusedIn(document);
+  while (element?.localName === 'iframe') {
+    const inside = (element as HTMLIFrameElement).contentDocument; // null for one of another site
+    if (!inside) return null;
+    element = focusedIn(inside);
+  }
+  return element && placeOf(element);
+}
+
+/** Before which letter; rich text is gone on with at its end. */
+export const caretIn = (place: Place): number => (place as HTMLInputElement).selectionStart ?? -1;
+
+export function goOnAt(place: Place, caret: number): void {
+  place.focus();
+  if (!place.isContentEditable) {
+    if (caret >= 0) (place as HTMLInputElement).setSelectionRange(caret, caret);
+    return;
+  }
+  const selection = place.ownerDocument.getSelection()!;
+  selection.selectAllChildren(place);
+  selection.collapseToEnd();
+}

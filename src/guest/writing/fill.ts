@@ -1,0 +1,144 @@
+/** What a place holds, and how it is put back so that the page notices. */
+import { setValue } from '../passwords/fields.ts';
+import type { Place } from './written.ts';
+
+const BOX = '[type=checkbox], [type=radio]';
+/** So long editors take to notice what is selected. */
+const SELECTING_MS = 150;
+const BLOCKS = 'p, div, li, h1, h2, h3, h4, h5, h6, blockquote, pre, tr, ul, ol, table, hr, section, figure';
+
+export function valueOf(place: Place): string {
+  if (place.matches(BOX)) return (place as HTMLInputElement).checked ? 'yes' : 'no';
+  if (place.matches('select')) return chosen(place).join('\n');
+  return 'value' in place ? (place as HTMLInputElement).value : place.innerHTML;
+}
+
+/** Editors write the same text in markup that differs from day to day, so of rich text the lines are compared. */
+export const holds = (place: Place, value: string): boolean =>
+  readable(place, valueOf(place)) === readable(place, value);
+
+export const readable = (place: Place, value: string): string =>
+  isRich(place) ? linesOf(parse(value)).join('\n').replaceAll('\u00a0', ' ').trimEnd() : value;
+
+/** What comes of our own filling looks like the user's typing where a page answers with an editing command. */
+let puts = false;
+export const isPutting = (): boolean => puts;
+
+function put(act: () => void): true {
+  puts = true;
+  try {
+    act();
+  } finally {
+    puts = false;
+  }
+  return true;
+}
+
+/** Answers whether the place was filled. `isCalm`: nobody is typing. */
+export async function fill(place: Place, value: string, isCalm: () => boolean): Promise<boolean> {
+  if (isRich(place)) return fillRich(place, value, isCalm);
+  return put(() => {
+    if (place.matches(BOX)) return place.click();
+    if (!place.matches('select')) return setValue(place as HTMLInputElement, value);
+    const values = value.split('\n');
+    for (const option of (place as HTMLSelectElement).options) option.selected = values.includes(option.value);
+    for (const type of ['input', 'change']) place.dispatchEvent(new Event(type, { bubbles: true, composed: true }));
+  });
+}
+
+const isRich = (place: Place): boolean => !('value' in place);
+const chosen = (place: Place): string[] => [...(place as HTMLSelectElement).selectedOptions].map(({ value }) => value);
+
+/**
+ * Editors with a model of their own take nothing that merely stands in the document, but all of them take what is pasted. Where nobody takes
+ * it the document is all there is.
+ */
+async function fillRich(place: Place, markup: string, isCalm: () => boolean): Promise<boolean> {
+  const { ownerDocument: own } = place;
+  const isEmpty = readable(place, valueOf(place)) === '';
+  if (!isEmpty && !isCalm()) return false;
+  const selection = own.getSelection()!;
+  const tell = (type: string, bubbles: boolean) =>
+    own.hasFocus() || place.dispatchEvent(new FocusEvent(type, { bubbles, composed: true })); // else the engine tells the page nothing
+  const giveBack = borrowKeyboard(own === document ? place : (own.defaultView!.frameElement as HTMLElement));
+  const select = () => {
+    place.focus({ preventScroll: true });
+    tell('focus', false);
+    tell('focusin', true);
+    selection.selectAllChildren(place);
+    own.dispatchEvent(new Event('selectionchange')); // the engine's own comes too late
+  };
+  put(select);
+  if (!isEmpty) {
+    await new Promise((resolve) => setTimeout(resolve, SELECTING_MS));
+    if (!isCalm() || own.activeElement !== place) {
+      giveBack();
+      return false;
+    }
+    put(select);
+  }
+  const data = new DataTransfer();
+  data.setData('text/html', markup);
+  data.setData('text/plain', linesOf(parse(markup)).join('\n'));
+  const about = { bubbles: true, cancelable: true, composed: true };
+  return put(() => {
+    const isTaken =
+      !place.dispatchEvent(new ClipboardEvent('paste', { ...about, clipboardData: data })) ||
+      !place.dispatchEvent(
+        new InputEvent('beforeinput', { ...about, inputType: 'insertFromPaste', dataTransfer: data }),
+      );
+    if (!isTaken) {
+      place.setHTML(markup, { sanitizer: { removeElements: ['style', 'link', 'iframe', 'form'] } });
+      place.dispatchEvent(new InputEvent('input', { bubbles: true, composed: true, inputType: 'insertFromPaste' }));
+    }
+    tell('blur', false);
+    tell('focusout', true);
+    giveBack();
+  });
+}
+
+/** Answers what gives the keyboard back to whatever has it now, with the caret where it was. */
+function borrowKeyboard(place: HTMLElement): () => void {
+  const before = document.activeElement as HTMLElement | null;
+  const selection = getSelection()!;
+  const caret = before?.isContentEditable && selection.rangeCount > 0 ? selection.getRangeAt(0).cloneRange() : null;
+  return () => {
+    if (before === place) return;
+    if (!before || before === document.body) return place.blur();
+    before.focus({ preventScroll: true });
+    if (!caret) return;
+    selection.removeAllRanges();
+    selection.addRange(caret);
+  };
+}
+
+const parse = (markup: string): HTMLElement => new DOMParser().parseFromString(markup, 'text/html').body;
+
+/** The text as lines. A break at the end of a block only holds it open. */
+function linesOf(element: Element): string[] {
+  const lines: string[] = [];
+  let line: string | null = null;
+  const end = () => {
+    if (line !== null) lines.push(line);
+    line = null;
+  };
+  const read = (parent: Element) => {
+    for (const node of parent.childNodes) {
+      const isBetweenBlocks = /^\s*\n\s*$/.test(node.nodeValue ?? '');
+      if (node.nodeType === Node.TEXT_NODE && !isBetweenBlocks)
+        line = (line ?? '') + node.nodeValue!.replace(/[\u200b\ufeff]/g, '');
+      if (node.nodeType !== Node.ELEMENT_NODE) continue;
+      const inner = node as Element;
+      const isBlock = inner.matches(BLOCKS);
+      if (isBlock) end();
+      if (inner.matches('br')) {
+        lines.push(line ?? '');
+        line = null;
+      } else read(inner);
+      if (isBlock) end();
+    }
+  };
+  read(element);
+  end();
+  return lines;
+}

@@ -1,0 +1,169 @@
+/**
+ * Tells what the user has written in the page, so that it can be filled in again when the page goes without their doing. It is looked at
+ * at most once a second and while somebody is at work there, never on the way of a key.
+ */
+import { type FieldPlace, WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
+import { ownDocuments } from '../passwords/fields.ts';
+import { report } from '../report.ts';
+import { caretIn, goOnAt, placeInUse } from './caret.ts';
+import { fill, holds, isPutting, valueOf } from './fill.ts';
+import { allPlaces, describe, find, isSecretPlace, isSecretText } from './places.ts';
+import { noteWriting, type Place, placeOf, textOf, written } from './written.ts';
+
+const PAUSE_MS = 1000;
+/** A look may take one part in so many of the time. */
+const SHARE = 50;
+/** A page may empty its fields some time after they were sent. */
+const WATCHED_MS = 30_000;
+const MOST_FIELDS = 200;
+/** In signs, for all fields of a page. */
+const MOST_TEXT = 500_000;
+/** Pictures within a text that are longer than this are left out when the text is too long. */
+const PICTURE = /(?<=\ssrc=")data:[^"]{1000,}/g;
+/** Pages build their fields after they have loaded, and some empty them once more. */
+const GIVING_MS = 10_000;
+const GIVING_PAUSE_MS = 250;
+const MOST_TRIES = 3;
+/** Where a text stands already the keyboard is borrowed for a moment. It must not be in use. */
+const CALM_MS = 1000;
+
+type Waiting = WrittenField & { tries: number };
+
+export class Keeper {
+  readonly #watched = new WeakSet<Document>();
+  /** Null for those whose words nobody may keep. */
+  readonly #known = new WeakMap<Place, FieldPlace | null>();
+  /** Where the user has written since the page has loaded, as opposed to what was filled in again. */
+  readonly #touched = new WeakSet<Place>();
+  #waiting: Waiting[] = [];
+  #told = '[]';
+  #activeAt = 0;
+  #pressedAt = -CALM_MS;
+  #writtenAt = 0;
+  #sentAt = -1;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #isGiving = false;
+  /** Where the fields are that wait, and whether the user has done something there since. */
+  #address = '';
+  #isActedOn = false;
+
+  constructor() {
+    for (const place of written().keys()) this.#touched.add(place);
+    new PerformanceObserver((list) => {
+      for (const { initiatorType, startTime } of list.getEntries() as PerformanceResourceTiming[])
+        if (/^(fetch|xmlhttprequest|beacon)$/.test(initiatorType)) this.#sentAt = Math.max(this.#sentAt, startTime);
+    }).observe({ type: 'resource' });
+    globalThis.quibSavedWriting = () => this.#sentAt > this.#writtenAt;
+  }
+
+  /** Follows the page and the frames of its own site. Called again when somebody writes in another frame. */
+  watch(): void {
+    for (const one of ownDocuments()) {
+      if (this.#watched.has(one)) continue;
+      this.#watched.add(one);
+      if (one !== document) noteWriting(one.defaultView!);
+      for (const name of ['beforeinput', 'input', 'keydown', 'click', 'focusin'])
+        one.addEventListener(name, this.#hear, { capture: true, passive: true });
+    }
+    this.#lookSoon();
+  }
+
+  #hear = (event: Event) => {
+    if (!event.isTrusted || isPutting()) return;
+    const now = performance.now();
+    if (event.type === 'beforeinput' || event.type === 'input') {
+      this.#writtenAt = now;
+      const place = placeOf(event.composedPath()[0]);
+      if (place) this.#touched.add(place);
+    }
+    if (event.type === 'keydown') this.#pressedAt = now;
+    if (event.type === 'keydown' || event.type === 'click') {
+      this.#isActedOn = true;
+      this.#waiting = this.#waiting.filter(isUnfilled); // a field that is emptied now was sent
+    }
+    if (event.type === 'focusin') void this.#give(); // a form that was opened just now may have what is waited for
+    this.#lookSoon();
+  };
+
+  #lookSoon(): void {
+    this.#activeAt = performance.now();
+    this.#timer ??= setTimeout(() => this.#look(), PAUSE_MS);
+  }
+
+  #look(): void {
+    const start = performance.now();
+    const fields = this.#fields();
+    const text = JSON.stringify(fields);
+    if (text !== this.#told) quibHost.send(WRITTEN_FIELDS, fields);
+    this.#told = text;
+    const end = performance.now();
+    const isWatched = end - this.#activeAt < WATCHED_MS;
+    this.#timer = isWatched ? setTimeout(() => this.#look(), Math.max(PAUSE_MS, (end - start) * SHARE)) : undefined;
+  }
+
+  #fields(): WrittenField[] {
+    const inUse = placeInUse();
+    let room = MOST_TEXT;
+    const fields: WrittenField[] = this.#waiting.filter(isUnfilled).map(({ tries: _, ...field }) => field);
+    for (const [place, before] of written()) {
+      if (!place.isConnected || fields.length >= MOST_FIELDS) continue;
+      const known = this.#describe(place);
+      let value = known ? valueOf(place) : '';
+      if (value.length > room) value = value.replace(PICTURE, '');
+      if (!known || !value || textOf(place) === before || value.length > room || isSecretText(place, value)) continue;
+      room -= value.length;
+      fields.push({ ...known, value, ...(place === inUse && { caret: caretIn(place) }) });
+    }
+    return fields;
+  }
+
+  #describe(place: Place): FieldPlace | null {
+    const known = this.#known.get(place);
+    if (known !== undefined && !place.matches('[type=password]')) return known;
+    const described = isSecretPlace(place) ? null : describe(place);
+    this.#known.set(place, described);
+    return described;
+  }
+
+  /** Fills in what an earlier page had, wherever the user has not written meanwhile. */
+  giveBack(left: WrittenField[]): void {
+    if (left.length === 0) return;
+    this.#waiting = left.map((field) => ({ ...field, tries: 0 }));
+    this.#isActedOn = false;
+    void this.#give();
+  }
+
+  async #give(): Promise<void> {
+    if (this.#isGiving || this.#waiting.length === 0) return;
+    this.#isGiving = true;
+    for (const until = performance.now() + GIVING_MS; performance.now() < until; await delay(GIVING_PAUSE_MS))
+      await this.#fillWaiting();
+    this.#waiting = this.#waiting.filter(isUnfilled); // these may come with a form that is yet to be opened
+    this.#isGiving = false;
+  }
+
+  async #fillWaiting(): Promise<void> {
+    // Pages straighten their address as they load. Later on another address is another letter.
+    if (this.#isActedOn && location.href !== this.#address) this.#waiting = [];
+    this.#address = location.href;
+    if (this.#waiting.length === 0) return;
+    const all = allPlaces();
+    const done = new Set<Waiting>();
+    for (const field of this.#waiting) {
+      const place = find(field, all);
+      if (!place || holds(place, field.value)) continue;
+      const isCalm = () => performance.now() - this.#pressedAt > CALM_MS;
+      if (this.#touched.has(place) || field.tries >= MOST_TRIES) done.add(field);
+      else if (await fill(place, field.value, isCalm)) {
+        field.tries++;
+        if (field.caret !== undefined && !this.#isActedOn) goOnAt(place, field.caret);
+        if (!written().has(place)) report('quib:written');
+        written().set(place, '');
+      }
+    }
+    this.#waiting = this.#waiting.filter((field) => !done.has(field));
+  }
+}
+
+const isUnfilled = ({ tries }: Waiting): boolean => tries === 0;
+const delay = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

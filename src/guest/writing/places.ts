@@ -1,0 +1,83 @@
+/** Finds the fields of a page again when it is loaded anew, and knows those whose words nobody may keep. */
+import type { FieldPlace } from '../../shared/writing.ts';
+import { isHiddenCode, isSecret, noteTyped, ownDocuments } from '../passwords/fields.ts';
+import { type Place, placeOf } from './written.ts';
+
+const FIELDS = ['input', 'textarea', 'select'];
+const NAMES = ['name', 'aria-label', 'placeholder', 'data-placeholder'];
+const NOT_WRITTEN = ['hidden', 'file', 'button', 'submit', 'reset', 'image', 'password'];
+const SECRET_NAME =
+  /passw|passphrase|passcode|pwd|secret|token|api.?key|private.?key|mnemonic|seed.?phrase|recovery|social.?sec|(?<![a-z])(pin|ssn|tan|iban)(?![a-z])/i;
+/** The number of a card, or a key as services hand them out. */
+const SECRET_LINE =
+  /^\s*((\d[ -]?){12,19}|(sk|pk|rk|ak|xox[abprs]|ghp|glpat)[-_][\w-]{12,}|eyJ[\w-]{8,}\.[\w-]{8,}\..*)\s*$/;
+const SECRET_TEXT = /-----BEGIN [A-Z ]*PRIVATE KEY/;
+/** Fields so short hold a code where they take nothing but digits. */
+const LONGEST_CODE = 8;
+
+/** All places of the page and of its own site's frames, in their order. */
+export function allPlaces(): Place[] {
+  const found = new Set<Place>();
+  const look = (root: ParentNode) => {
+    for (const element of root.querySelectorAll<HTMLElement>('*')) {
+      if (element.shadowRoot) look(element.shadowRoot);
+      const isOne = FIELDS.includes(element.localName) || element.hasAttribute('contenteditable');
+      const place = isOne ? placeOf(element) : null;
+      if (place) found.add(place);
+    }
+  };
+  for (const one of ownDocuments()) {
+    if (one.designMode === 'on') found.add(one.body);
+    else look(one);
+  }
+  return [...found];
+}
+
+export function describe(place: Place): FieldPlace {
+  const called = calledOf(place);
+  const at = allPlaces()
+    .filter((one) => calledOf(one) === called)
+    .indexOf(place);
+  return { called, id: place.id, at };
+}
+
+/** The id alone is not enough: many are numbers that are given out anew each time. */
+export function find({ called, id, at }: FieldPlace, all: Place[]): Place | null {
+  const alike = all.filter((place) => calledOf(place) === called);
+  return (id && alike.find((place) => place.id === id)) || alike[at] || null;
+}
+
+const calledOf = (place: Place): string => {
+  const value = place.matches('[type=radio], [type=checkbox]') ? place.getAttribute('value') : null;
+  return [
+    place.isContentEditable ? 'text' : place.localName,
+    typeOf(place),
+    value,
+    ...NAMES.map((name) => place.getAttribute(name)),
+  ].join('|');
+};
+const typeOf = (place: Place): string => (place.localName === 'input' ? (place as HTMLInputElement).type : '');
+
+/** Whether the words in this place may be kept at all. */
+export function isSecretPlace(place: Place): boolean {
+  const names = [place.id, ...NAMES.map((name) => place.getAttribute(name) ?? '')]
+    .join(' ')
+    .replace(/(?<=[a-z\d])(?=[A-Z])/g, ' ');
+  if (SECRET_NAME.test(names)) return true;
+  if (!place.matches('input:not([type=checkbox], [type=radio], [type=range], [type=color])')) return false;
+  const input = place as HTMLInputElement;
+  noteTyped(input); // it may show its text later on
+  const purpose = (input.getAttribute('autocomplete') ?? input.form?.getAttribute('autocomplete') ?? '').toLowerCase();
+  return (
+    NOT_WRITTEN.includes(input.type) ||
+    isSecret(input) ||
+    isHiddenCode(input) ||
+    /(^|\s)(off|one-time-code|cc-\S+)(\s|$)/.test(purpose) ||
+    input.maxLength === 1 ||
+    (input.inputMode === 'numeric' && input.maxLength > 0 && input.maxLength <= LONGEST_CODE) ||
+    getComputedStyle(input).getPropertyValue('-webkit-text-security') !== 'none'
+  );
+}
+
+export const isSecretText = (place: Place, value: string): boolean =>
+  (place.localName === 'input' ? SECRET_LINE : SECRET_TEXT).test(value);

@@ -1,0 +1,9 @@
+/** What somebody has written in a page, as it is kept for the case that the page goes without their doing. */
+
+/** The page tells what its fields hold, whenever that has changed. */
+export const WRITTEN_FIELDS = 'writing:fields';
+
+/** How a field is found again in the same page, loaded anew: by what the page calls it, and its place among those called the same. */
+export type FieldPlace = { called: string; id: string; at: number };
+/** The value of a rich text is its markup. `caret`: the keyboard was there, in a plain text at this letter. */
+export type WrittenField = FieldPlace & { value: string; caret?: number };
