@@ -27,7 +27,8 @@ const MOST_TRIES = 3;
 /** Where a text stands already the keyboard is borrowed for a moment. It must not be in use. */
 const CALM_MS = 1000;
 
-type Waiting = WrittenField & { tries: number };
+/** `returns`: how often it got the keyboard back. */
+type Waiting = WrittenField & { tries: number; returns: number };
 
 export class Keeper {
   readonly #watched = new WeakSet<Document>();
@@ -104,7 +105,7 @@ export class Keeper {
   #fields(): WrittenField[] {
     const inUse = placeInUse();
     let room = MOST_TEXT;
-    const fields: WrittenField[] = this.#waiting.filter(isUnfilled).map(({ tries: _, ...field }) => field);
+    const fields: WrittenField[] = this.#waiting.filter(isUnfilled).map(({ tries: _, returns: __, ...field }) => field);
     for (const [place, before] of written()) {
       if (!place.isConnected || fields.length >= MOST_FIELDS) continue;
       const known = this.#describe(place);
@@ -128,7 +129,7 @@ export class Keeper {
   /** Fills in what an earlier page had, wherever the user has not written meanwhile. */
   giveBack(left: WrittenField[]): void {
     if (left.length === 0) return;
-    this.#waiting = left.map((field) => ({ ...field, tries: 0 }));
+    this.#waiting = left.map((field) => ({ ...field, tries: 0, returns: 0 }));
     this.#isActedOn = false;
     void this.#give();
   }
@@ -142,6 +143,13 @@ export class Keeper {
     this.#isGiving = false;
   }
 
+  /** Puts the keyboard where it was. Pages have places of their own to begin at, and other fields borrow it while they are filled. */
+  #goOn(place: Place, field: Waiting): void {
+    if (field.caret === undefined || this.#isActedOn || field.returns >= MOST_TRIES || placeInUse() === place) return;
+    field.returns++;
+    goOnAt(place, field.caret);
+  }
+
   async #fillWaiting(): Promise<void> {
     // Pages straighten their address as they load. Later on another address is another letter.
     if (this.#isActedOn && location.href !== this.#address) this.#waiting = [];
@@ -149,16 +157,19 @@ export class Keeper {
     if (this.#waiting.length === 0) return;
     const all = allPlaces();
     const done = new Set<Waiting>();
+    const isCalm = () => performance.now() - this.#pressedAt > CALM_MS;
     for (const field of this.#waiting) {
       const place = find(field, all);
-      if (!place || holds(place, field.value)) continue;
-      const isCalm = () => performance.now() - this.#pressedAt > CALM_MS;
-      if (this.#touched.has(place) || field.tries >= MOST_TRIES) done.add(field);
-      else if (await fill(place, field.value, isCalm)) {
-        field.tries++;
-        if (field.caret !== undefined && !this.#isActedOn) goOnAt(place, field.caret);
-        if (!written().has(place)) report('quib:written');
-        written().set(place, '');
+      if (!place) continue;
+      const isHeld = holds(place, field.value); // after a step back the engine has filled plain fields already
+      if (this.#touched.has(place) || (!isHeld && field.tries >= MOST_TRIES)) done.add(field);
+      else if (isHeld || (await fill(place, field.value, isCalm))) {
+        field.tries = isHeld ? Math.max(1, field.tries) : field.tries + 1;
+        if (!written().has(place)) {
+          written().set(place, '');
+          report('quib:written');
+        }
+        this.#goOn(place, field);
       }
     }
     this.#waiting = this.#waiting.filter((field) => !done.has(field));
