@@ -60,9 +60,9 @@ const ENDS: [string, (app: App, frame: Page, page: Page) => Promise<unknown>][] 
   ['the engine crashes', (app) => app.killEngine()],
 ];
 
-test.for(ENDS)(
+test.each(ENDS)(
   'what was written is there again after %s, but for secrets',
-  async ([, end]) => {
+  async (_end, end) => {
     const app = await sharedApp(LETTER);
     const page = await app.tab('/letter');
     await write(page);
@@ -73,7 +73,7 @@ test.for(ENDS)(
       .toEqual(WRITTEN);
     const again = await app.tab('/letter');
     expect(await again.run('heard.textContent')).toBe('copy,note,size,subject,text,to');
-  await again.until("document.activeElement.id === 'text'"); // where one went on writing
+    await again.until("document.activeElement.id === 'text'"); // where one went on writing
     await (await app.window()).press('F5'); // it counts as written, so nobody takes it away unasked
     await (await app.window()).until(
       "document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?')",

@@ -71,9 +71,15 @@ function words(trouble: Trouble): [title: string, detail: string] {
     case 'stopped':
       return ['This page was not loaded', 'Loading was stopped before anything of it came.'];
     case 'crashed':
-      return ['This page has stopped', 'Something went wrong while it was shown. In most pages what you wrote comes back.'];
+      return [
+        'This page has stopped',
+        'Something went wrong while it was shown. In most pages what you wrote comes back.',
+      ];
     case 'unresponsive':
-      return ['This page does not answer', 'You can wait for it, or load it anew. In most pages what you wrote comes back.'];
+      return [
+        'This page does not answer',
+        'You can wait for it, or load it anew. In most pages what you wrote comes back.',
+      ];
   }
 }
 
