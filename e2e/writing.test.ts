@@ -103,3 +103,13 @@ test('a rich text is there again for who comes back to it, is asked about before
   await again.run('new Promise((resolve) => setTimeout(resolve, 1000))');
   expect(await again.run('text.innerText')).toBe('');
 });
+
+test('a note that the page has stored by itself is no reason to ask', async () => {
+  const app = await sharedApp(LETTER);
+  const page = await app.tab('/letter');
+  await page.run('note.oninput = () => { localStorage.note = JSON.stringify([note.value]); }; 0');
+  await page.click('#note');
+  await page.type('Buy a "lamp" \nand a plug');
+  await (await app.window()).press('F5');
+  await page.until("performance.getEntriesByType('navigation')[0].type === 'reload' && note.value === ''");
+});

@@ -74,13 +74,25 @@ const PASSING_FIELDS =
 const FORM_FIELDS = 3;
 const FORM_TEXT = 12;
 
-/** Where words of the user stand that would go with the page. Most editors of rich text save by themselves, as they go. */
+/** Where words of the user stand that would go with the page. Most editors of rich text send them off as one writes. */
 const texts = (): Place[] =>
   [...written()].flatMap(([place, before]) => {
     const text = place.matches('select, [type=checkbox], [type=radio]') ? '' : textOf(place);
-    const isSaved = place.isContentEditable && globalThis.quibSavedWriting?.() === true;
-    return text.trim() !== '' && text !== before && !isSaved && place.checkVisibility() ? place : [];
+    const isSent = place.isContentEditable && globalThis.quibSavedWriting?.() === true;
+    const isMissed = text.trim() !== '' && text !== before && !isSent && place.checkVisibility() && !isStored(text);
+    return isMissed ? place : [];
   });
+
+/** Notes and drafts that the page has stored by itself are not lost with it. */
+function isStored(text: string): boolean {
+  if (text.length < FORM_TEXT) return false; // such words may stand anywhere
+  const quoted = JSON.stringify(text).slice(1, -1);
+  try {
+    return Object.values<string>(localStorage).some((value) => value.includes(quoted) || value.includes(text));
+  } catch {
+    return false; // the page may store nothing
+  }
+}
 
 /** Steps within one document lose nothing. */
 function staysHere(way: Way): boolean {
