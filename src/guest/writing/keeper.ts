@@ -13,6 +13,8 @@ import { noteWriting, type Place, placeOf, textOf, written } from './written.ts'
 const PAUSE_MS = 1000;
 /** A look may take one part in so many of the time. */
 const SHARE = 50;
+/** The engine takes long to hand over long texts, so those are told more rarely: in signs for each millisecond. */
+const PACE = 50;
 /** A page may empty its fields some time after they were sent. */
 const WATCHED_MS = 30_000;
 const MOST_FIELDS = 200;
@@ -99,7 +101,8 @@ export class Keeper {
     this.#told = text;
     const end = performance.now();
     const isWatched = end - this.#activeAt < WATCHED_MS;
-    this.#timer = isWatched ? setTimeout(() => this.#look(), Math.max(PAUSE_MS, (end - start) * SHARE)) : undefined;
+    const pause = Math.max(PAUSE_MS, (end - start) * SHARE, text.length / PACE);
+    this.#timer = isWatched ? setTimeout(() => this.#look(), pause) : undefined;
   }
 
   #fields(): WrittenField[] {
