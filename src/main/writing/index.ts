@@ -2,12 +2,15 @@
  * Keeps what people write in pages, in memory alone, for the case that a page ends without their doing: its process or the whole engine
  * crashes, or it hangs and is loaded anew. The next page of the same tab at the same address gets it back.
  */
+import { setTimeout as delay } from 'node:timers/promises';
 import { type Contents, OWN_WORLD } from '../../platform/index.ts';
 import { WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { type Capability, perWindow } from '../shell/index.ts';
 
 /** In signs, for all tabs of a window. Those that were written in least recently are the first to go. */
 const MOST_TEXT = 10_000_000;
+const MOST_TRIES = 8;
+const RETRY_MS = 100;
 
 /** `isLeft`: its page has given way to another one. */
 type Letter = { page: Contents; url: string; fields: WrittenField[]; size: number; isLeft?: boolean };
@@ -42,7 +45,7 @@ export const writing: Capability = {
     const kept = letters.of(context);
     let isInterrupted = false;
     let isStep = false;
-    page.on('written', () => keepWriting(page, []));
+    page.on('written', () => void keepWriting(page, []));
     page.on('interrupted', () => {
       isInterrupted = true;
     });
@@ -84,10 +87,20 @@ function arrived(kept: Map<string, Letter>, page: Contents, url: string, isSame 
   if (!isOther && letter.page === page && !isSame) return void kept.delete(tabId);
   Object.assign(letter, { page, isLeft: isOther });
   if (isOther) return;
-  const giveBack = () => kept.get(tabId) === letter && keepWriting(page, letter.fields);
+  const isWanted = () => kept.get(tabId) === letter && !letter.isLeft;
+  const giveBack = () => isWanted() && keepWriting(page, letter.fields, isWanted);
   if (page.loading) page.once('stop-loading', giveBack);
   else giveBack();
 }
 
-const keepWriting = (page: Contents, left: WrittenField[]): void =>
-  void page.call('keep-writing', [left], { world: OWN_WORLD }).catch(() => {}); // the page has gone on
+/** On a busy machine the engine refuses scripts for a moment, while one process takes a page over from another. */
+async function keepWriting(page: Contents, left: WrittenField[], isWanted = () => true): Promise<void> {
+  for (let tries = 1; tries <= MOST_TRIES && !page.destroyed && isWanted(); tries++) {
+    const isThere = page.call('keep-writing', [left], { world: OWN_WORLD }).then(
+      () => true,
+      () => false,
+    );
+    if (await isThere) return;
+    await delay(tries * RETRY_MS);
+  }
+}
