@@ -27,7 +27,7 @@ addEventListener(
   true,
 );
 
-const RETAKES = 4;
+const RETAKES = 5;
 /** Ends the hold of the field that `holdKeyboard` keeps the keyboard for. */
 let letGo = () => {};
 
@@ -39,11 +39,14 @@ export function holdKeyboard(field: HTMLElement): () => void {
   letGo();
   field.focus();
   let looks = 0;
+  let isAstray = false;
   const timer = setInterval(() => {
     const { activeElement: focused } = document;
     const isOthers = focused !== field && focused !== document.body && focused?.localName !== 'controlledframe';
     if (isOthers || ++looks > RETAKES) return clearInterval(timer);
-    if (focused === field && isHere) return;
+    if (focused === field && isHere) return void (isAstray = false);
+    // The user may have pressed in the page, and the news of that be on its way.
+    if (!isAstray) return void (isAstray = true);
     if (focused instanceof HTMLElement) focused.blur(); // otherwise the engine sees no change and does not move the keyboard
     field.focus();
   }, MOVE_MS);
