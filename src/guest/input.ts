@@ -137,6 +137,7 @@ export function reportInput({ shortcuts, isService }: { shortcuts: boolean; isSe
         report('quib:typed', { key: typed, time: time(event) });
         return;
       }
+      if (passed && isForNoField()) report('quib:strayed', { key: passed, time: time(event) });
       noteTyped(event);
       if (isLate(event) && (control || meta || alt || /^(F\d+|Escape)$/.test(key))) return; // the window's keys
       const presses = key === 'Enter' || key === ' ';
@@ -272,6 +273,10 @@ function zoomByWheel(): void {
   );
   addEventListener('blur', stop);
 }
+
+/** Such a key may have been meant for a frame in the page, to which the keyboard is still on its way. */
+const isForNoField = (): boolean =>
+  window.top === window && window.length > 0 && (document.activeElement ?? document.body) === document.body;
 
 /** When the event happened, by a clock that all documents share. */
 const time = (event: Event): number => performance.timeOrigin + event.timeStamp;

@@ -23,6 +23,8 @@ export type GuestReports = {
   'quib:shortcut': [command: string, time: number];
   /** A key pressed on the way to the address field, kept from the page. */
   'quib:typed': [key: TimedKey];
+  /** A key pressed in a page that has frames, but no field of its own that has the caret. */
+  'quib:strayed': [key: TimedKey];
   /** The page has lost the keyboard and sends no more letters. */
   'quib:typed-all': [];
   'quib:input': [

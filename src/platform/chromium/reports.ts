@@ -1,8 +1,10 @@
 /** Turns what our script in the pages tells into the pages' events. */
 import type { GuestReports, ReportedMenu } from '../../shared/guest-reports.ts';
+import { TAKES_KEYBOARD } from '../../shared/keys.ts';
 import type { ContextMenu } from '../contents.ts';
 import type { PageChannels } from './channels.ts';
 import type { EngineWindow } from './engine-window.ts';
+import { FrameKeyboard } from './frame-keyboard.ts';
 import type { FrameRecord } from './frames.ts';
 import type { Page } from './page.ts';
 import type { EngineWindows } from './windows.ts';
@@ -30,15 +32,20 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     windows.focusMoved(page);
     if (focused) keyboard.came(page, frame);
   });
-  hear('quib:shortcut', (page, _frame, command, time) => {
+  hear('quib:shortcut', (page, frame, command, time) => {
     page.heard(true);
     if (last.page !== page && last.time > time) return; // the user has gone on to another page since that press
+    if (TAKES_KEYBOARD.has(command)) {
+      keyboard.leaves(page);
+      if (!frame.top) void page.send('quib:send-keys', time); // the keyboard may go through the page's other documents
+    }
     (page.window as EngineWindow | null)?.emit('app-command', command, page);
   });
   hear('quib:typed', (page, _frame, typed) => {
     page.heard(true);
     (page.window as EngineWindow | null)?.emit('typed', typed);
   });
+  hear('quib:strayed', (page, _frame, key) => keyboard.strayed(page, key));
   hear('quib:typed-all', (page) => (page.window as EngineWindow | null)?.emit('typed-all'));
   hear('quib:input', (page, frame, type, details, time) => {
     if (time > last.time) last = { page, time };
@@ -60,35 +67,6 @@ const menuFrames = new WeakMap<Page, string>();
 /** Puts another word in the place of the one that the last menu was about. */
 export const replaceWord = (page: Page, word: string): void =>
   page.sendTo(menuFrames.get(page) ?? '', 'quib:replace-word', word);
-
-/** The engine moves the keyboard in steps. */
-const RETURN_MS = 500;
-
-/**
- * Remembers which frame of a page had the keyboard. The engine gives it back to the page alone, so an editor in a frame would lose it with
- * each change of tabs.
- */
-class FrameKeyboard {
-  readonly #frames = new WeakMap<Page, string>();
-  #last: Page | null = null;
-  #backAt = -RETURN_MS;
-
-  came(page: Page, { id, top }: FrameRecord): void {
-    const before = this.#frames.get(page);
-    const now = performance.now();
-    if (this.#last !== page) this.#backAt = now;
-    this.#last = page;
-    const isBack = now - this.#backAt < RETURN_MS;
-    if (isBack && top && before && before !== id) page.sendTo(before, 'quib:focus-again');
-    else this.#frames.set(page, id);
-  }
-
-  /** The user has pressed in a page. We hear of the press before the focus that it brings. */
-  pressed(page: Page, { id }: FrameRecord): void {
-    this.#backAt = -RETURN_MS;
-    this.#frames.set(page, id);
-  }
-}
 
 async function complete(page: Page, frame: FrameRecord, menu: ReportedMenu): Promise<ContextMenu> {
   const { canCopy, onScreen, ...rest } = menu;
