@@ -29,8 +29,8 @@ test('a program is refused whatever it is called, with the reason in a box, in p
     ['Secret', 'name=setup.sh', '.sh files can run code on this device.'],
   ] as const) {
     await get(await app.tab(title), query);
-    const box = await app.page('blank.html');
-    await box.until(`document.body.innerText.includes('Quib Vantle blocked “')`);
+    const box = await app.question();
+    expect(await box.text()).toContain('Quib Vantle blocked “');
     expect(await box.text()).toContain(words);
     expect(await box.text()).toContain('The file was not saved.');
     await box.press('Enter');

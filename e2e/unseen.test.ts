@@ -95,7 +95,8 @@ test('an app uses pages that nobody sees, signed in as the user is; nothing they
   expect(engine()).toBeGreaterThan(0);
   for (let left = tabs.length; left > 0; left--) {
     await frame.press('Control+w');
-    await until(async () => (await app.tabs()).length < left, 'the end of the tab in front');
+    const isOver = async () => (await app.tabs()).filter((url) => tabs.includes(url)).length < left; // the next app may be there by then
+    await until(isOver, 'the end of the tab in front');
   }
   await until(() => engine() === 0, 'the end of the unseen engine');
 }, 240_000);
