@@ -3,6 +3,7 @@
 import type { FoundLink } from '../shared/guest-reports.ts';
 import { habitualCommand, keyToCommand, opensWindow, TAKES_KEYBOARD } from '../shared/keys.ts';
 import { beginsText, letterKey, passedOn } from '../shared/page-key.ts';
+import { sharedTime } from '../shared/press-time.ts';
 import { report } from './report.ts';
 import { keepTypedOrder, noteTyped } from './typed-order.ts';
 
@@ -279,7 +280,7 @@ const isForNoField = (): boolean =>
   window.top === window && window.length > 0 && (document.activeElement ?? document.body) === document.body;
 
 /** When the event happened, by a clock that all documents share. */
-const time = (event: Event): number => performance.timeOrigin + event.timeStamp;
+const time = (event: Event): number => sharedTime(event.timeStamp);
 
 const isNavigationButton = ({ button }: MouseEvent): boolean => button === 3 || button === 4;
 

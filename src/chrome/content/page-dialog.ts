@@ -3,6 +3,7 @@ import { careFrom } from '../../shared/care.ts';
 import { beginsText, type TimedKey } from '../../shared/page-key.ts';
 import { TextElsewhere } from '../../shared/text-elsewhere.ts';
 import { shortenSite } from '../../shared/web-address.ts';
+import { sharedTime } from '../../shared/press-time.ts';
 import { isPageCovered } from '../ui/page-covered.ts';
 import { siteName } from '../ui/site-names.ts';
 import './page-dialog.css';
@@ -129,7 +130,7 @@ function keepText(box: HTMLElement): TimedKey[] {
     if (!key) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    typed.push({ key, time: performance.timeOrigin + event.timeStamp });
+    typed.push({ key, time: sharedTime(event.timeStamp) });
   };
   box.addEventListener('keydown', keep, true);
   box.addEventListener('pointerdown', () => text.end(), true);

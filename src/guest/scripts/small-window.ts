@@ -4,6 +4,7 @@ import { habitualCommand, keyToCommand, TAKES_KEYBOARD } from '../../shared/keys
 import { pageKey, passedOn, type TimedKey } from '../../shared/page-key.ts';
 import { type PageScripts, SMALL_WINDOW, type SmallWindowScript } from '../../shared/page-scripts.ts';
 import { TextElsewhere } from '../../shared/text-elsewhere.ts';
+import { sharedTime } from '../../shared/press-time.ts';
 import { installHost } from '../host.ts';
 
 /** The engine's own shortcuts have no place here; those of text fields do. */
@@ -59,7 +60,7 @@ function passKeys(send: (key: TimedKey) => void): void {
     event.preventDefault();
     event.stopImmediatePropagation();
     const key = passedOn(event);
-    if (key) send({ key, time: performance.timeOrigin + event.timeStamp });
+    if (key) send({ key, time: sharedTime(event.timeStamp) });
   };
   const stop = () => removeEventListener('keydown', pass, true);
   addEventListener('keydown', pass, true);
@@ -86,7 +87,7 @@ function passText(send: (key: TimedKey) => void): void {
     if (!key) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    send({ key, time: performance.timeOrigin + event.timeStamp });
+    send({ key, time: sharedTime(event.timeStamp) });
   };
   addEventListener('keydown', pass, true);
   addEventListener('pointerdown', () => text.end(), true);

@@ -34,7 +34,8 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   });
   hear('quib:shortcut', (page, frame, command, time) => {
     page.heard(true);
-    if (last.page !== page && last.time > time) return; // the user has gone on to another page since that press
+    // The user has gone on to another page since that press. What is still to come was told before the time of day was set back.
+    if (last.page !== page && last.time > time && last.time < Date.now() + 1000) return;
     if (TAKES_KEYBOARD.has(command)) {
       keyboard.leaves(page);
       if (!frame.top) void page.send('quib:send-keys', time); // the keyboard may go through the page's other documents

@@ -6,6 +6,7 @@
  */
 
 import { FIELDS } from './written.ts';
+import { sharedTime } from '../../../shared/press-time.ts';
 
 /** How long the engine gets to move the keyboard. Asking again sooner would only start the steps anew. */
 const MOVE_MS = 300;
@@ -72,7 +73,7 @@ export function leaveKeyboard(event: MouseEvent): void {
 }
 
 /** When the user asked for the part of the frame that is just opening, in milliseconds since the epoch. */
-export const pressedSince = (): number => performance.timeOrigin + (isPressedFor() ? pressed : performance.now());
+export const pressedSince = (): number => sharedTime(isPressedFor() ? pressed : performance.now());
 
 /**
  * Whether the user has just pressed in the sidebar or the top bar, so that a tab which comes to the front now is the one they meant.

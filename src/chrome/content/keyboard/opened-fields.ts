@@ -1,6 +1,7 @@
 /** Fields of the frame that a command opens. The page that was left may still hear what is typed for them, and sends it here. */
 import { flushSync } from 'react-dom';
 import { passedOn, type TimedKey } from '../../../shared/page-key.ts';
+import { sharedTime } from '../../../shared/press-time.ts';
 import { navRef } from '../../state/refs.ts';
 import { lettersToCome } from './left-page.ts';
 import { takeForPage } from './page-to-come.ts';
@@ -110,4 +111,4 @@ function passToPage(keys: TimedKey[]): void {
     if (!takeForPage(key)) navRef.current?.takeBack(key);
 }
 
-const timeOf = (event: KeyboardEvent): number => performance.timeOrigin + event.timeStamp;
+const timeOf = (event: KeyboardEvent): number => sharedTime(event.timeStamp);

@@ -3,6 +3,7 @@
  * field for that the frame takes the keyboard, and keeps what is typed.
  */
 import { passedOn, type TimedKey } from '../../../shared/page-key.ts';
+import { sharedTime } from '../../../shared/press-time.ts';
 import { navRef } from '../../state/refs.ts';
 import type { GuestView } from '../guest-view.ts';
 import { DRAWN } from './first-picture.ts';
@@ -85,7 +86,7 @@ export function waitForPage(box: HTMLElement): PageToCome {
     if (!key || key.key === 'Tab' || key.key === 'Escape') return;
     event.preventDefault();
     event.stopPropagation();
-    own({ key, time: performance.timeOrigin + event.timeStamp });
+    own({ key, time: sharedTime(event.timeStamp) });
   };
   addEventListener('keydown', keep, { capture: true, signal: keeps.signal });
   const isAstray = () => {
@@ -113,7 +114,7 @@ export function waitForPage(box: HTMLElement): PageToCome {
       if (signal.aborted || !box.contains(document.activeElement)) return end();
       ends.abort();
       given = view.element;
-      view.keepKeys(performance.timeOrigin + performance.now());
+      view.keepKeys(sharedTime());
       giveForGood(given);
       for (const key of typed.splice(0).sort((one, other) => one.time - other.time)) view.press(key);
       own = (key) => view.press(key);

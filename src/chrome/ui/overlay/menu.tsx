@@ -2,6 +2,7 @@ import { Menu as Base } from '@base-ui/react/menu';
 import { Check, ChevronDown, ChevronRight, ChevronUp } from 'lucide-react';
 import { type KeyboardEvent, memo, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { passedOn } from '../../../shared/page-key.ts';
+import { sharedTime } from '../../../shared/press-time.ts';
 import { isHeading, isSeparator, type MenuItem, type MenuRow, sameItem } from '../../state/menu-items.ts';
 import { navRef } from '../../state/refs.ts';
 import { type Align, type Anchor, type Side, useAnchor } from './anchor.ts';
@@ -312,7 +313,7 @@ function useKeysAfterEscape(open: boolean): { begin(): void; take(event: Keyboar
       if (!key) return false;
       event.preventDefault();
       event.stopPropagation();
-      navRef.current?.takeBack({ key, time: performance.timeOrigin + event.timeStamp });
+      navRef.current?.takeBack({ key, time: sharedTime(event.timeStamp) });
       return true;
     },
   };
