@@ -3,7 +3,7 @@
 import type { FoundLink } from '../shared/guest-reports.ts';
 import { habitualCommand, keyToCommand, opensWindow, TAKES_KEYBOARD } from '../shared/keys.ts';
 import { beginsText, letterKey, passedOn } from '../shared/page-key.ts';
-import { sharedTime } from '../shared/press-time.ts';
+import { pastTime, sharedTime } from '../shared/press-time.ts';
 import { report } from './report.ts';
 import { keepTypedOrder, noteTyped } from './typed-order.ts';
 
@@ -103,10 +103,10 @@ export function reportInput({ shortcuts, isService }: { shortcuts: boolean; isSe
     field.value = '';
   });
   quibHost.on('quib:keep-keys', (closed) => {
-    if (Number(closed) > asked) asked = 0;
+    if (Number(closed) > pastTime(asked)) asked = 0;
   }); // otherwise the keyboard was asked for again
   quibHost.on('quib:send-keys', (since) => {
-    asked = Math.max(asked, Number(since));
+    asked = Math.max(pastTime(asked), Number(since));
   });
   addEventListener(
     'keydown',
@@ -201,7 +201,7 @@ export function reportInput({ shortcuts, isService }: { shortcuts: boolean; isSe
   reportFocus();
   let told = 0;
   addEventListener('blur', ({ isTrusted }) => {
-    if (!isTrusted || asked <= told) return;
+    if (!isTrusted || !asked || asked === told) return;
     told = asked;
     report('quib:typed-all');
   });

@@ -3,7 +3,6 @@
  * first. Such a late letter is put before them, as long as nothing but letters has come since.
  */
 import { passedOn } from '../shared/page-key.ts';
-import { sharedTime } from '../shared/press-time.ts';
 
 /** Longer than a letter is on its way. */
 const KEPT_MS = 3000;
@@ -18,7 +17,7 @@ export function keepTypedOrder(): void {
 }
 
 export function noteTyped(event: KeyboardEvent): void {
-  const time = sharedTime(event.timeStamp); // of the press, also for a letter that was passed on
+  const time = event.timeStamp; // of the press, also for a letter that was passed on
   if (MODIFIERS.has(event.key)) return; // it is on its way to a letter
   const letter = passedOn(event)?.text;
   if (!letter || letter === '\r') {

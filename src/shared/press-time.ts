@@ -21,5 +21,11 @@ export function sharedTime(at: number = performance.now()): number {
   return performance.timeOrigin + at + behind;
 }
 
+/** Clocks of two documents differ by less, and whoever sets the time of day back by less waits that long at most. */
+const AHEAD_MS = 1000;
+
+/** The time of an earlier press, to be compared with later ones. 0 when it lies ahead: the time of day was set back since. */
+export const pastTime = (time: number): number => (time < sharedTime() + AHEAD_MS ? time : 0);
+
 /** How far apart the times of one press may be that two documents tell. Nobody presses one key twice within so little. */
 export const SAME_PRESS_MS = 15;

@@ -114,7 +114,6 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   /** The processes of the pages that this one holds, and its own. */
   readonly #processes = new PageProcesses(this.#link.send);
   readonly #keys = new PassedKeys({
-    run: () => this.target?.connection ?? this,
     send: this.#link.send,
     hasKeyboard: () =>
       this.run('document.hasFocus()', { world: OWN_WORLD }).then(

@@ -14,7 +14,6 @@ test('keys that the engine gives back to the frame do not go round; each arrives
     const frame: string[] = [];
     const page: string[] = [];
     const keys = new PassedKeys({
-      run: () => page,
       hasKeyboard: async () => hasKeyboard,
       wantKeyboard,
       async send(_method, params) {
@@ -45,29 +44,4 @@ test('keys that the engine gives back to the frame do not go round; each arrives
   } finally {
     vi.useRealTimers();
   }
-});
-
-test('the engine, which goes by the time of day that it saw first, is told when a key was pressed also after the computer has slept', async () => {
-  const clock = vi.spyOn(Date, 'now');
-  const now = Date.now();
-  const told: number[] = [];
-  const keys = new PassedKeys({
-    run: () => told,
-    hasKeyboard: async () => true,
-    wantKeyboard: () => {},
-    async send(_method, params) {
-      const { timestamp } = params as { timestamp?: number };
-      if (timestamp) told.push(timestamp);
-      return {};
-    },
-  });
-  const press = async (time: number) => {
-    clock.mockReturnValue(time);
-    keys.press({ ...key('a'), time });
-    await new Promise((resolve) => setImmediate(resolve));
-  };
-  await press(now);
-  await press(now + 3_600_000);
-  clock.mockRestore();
-  expect(told[1]! - told[0]!).toBeLessThan(10);
 });

@@ -1,6 +1,7 @@
 /** Turns what our script in the pages tells into the pages' events. */
 import type { GuestReports, ReportedMenu } from '../../shared/guest-reports.ts';
 import { TAKES_KEYBOARD } from '../../shared/keys.ts';
+import { pastTime } from '../../shared/press-time.ts';
 import type { ContextMenu } from '../contents.ts';
 import type { PageChannels } from './channels.ts';
 import type { EngineWindow } from './engine-window.ts';
@@ -34,8 +35,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   });
   hear('quib:shortcut', (page, frame, command, time) => {
     page.heard(true);
-    // The user has gone on to another page since that press. What is still to come was told before the time of day was set back.
-    if (last.page !== page && last.time > time && last.time < Date.now() + 1000) return;
+    if (last.page !== page && pastTime(last.time) > time) return; // the user has gone on to another page since that press
     if (TAKES_KEYBOARD.has(command)) {
       keyboard.leaves(page);
       if (!frame.top) void page.send('quib:send-keys', time); // the keyboard may go through the page's other documents
@@ -49,7 +49,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   hear('quib:strayed', (page, _frame, key) => keyboard.strayed(page, key));
   hear('quib:typed-all', (page) => (page.window as EngineWindow | null)?.emit('typed-all'));
   hear('quib:input', (page, frame, type, details, time) => {
-    if (time > last.time) last = { page, time };
+    if (time > pastTime(last.time)) last = { page, time };
     page.heard(type === 'keyDown');
     if (type === 'mouseDown') keyboard.pressed(page, frame);
     page.told('input', { type, ...details });
