@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { App } from './harness/app.ts';
+import { noKeyring, startWithKeyring } from './harness/keyring.ts';
 import type { Page } from './harness/page.ts';
 import { shareApp } from './harness/shared.ts';
 
@@ -113,3 +114,18 @@ test('a note that the page has stored by itself is no reason to ask', async () =
   await (await app.window()).press('F5');
   await page.until("performance.getEntriesByType('navigation')[0].type === 'reload' && note.value === ''");
 });
+
+test.skipIf(noKeyring)(
+  `what was written is there again after the system has ended the browser, and stands nowhere in the clear${noKeyring}`,
+  async () => {
+    await using cleanup = new AsyncDisposableStack();
+    const app = await startWithKeyring(cleanup, { start: false });
+    await app.start([`--url=${LETTER}`]);
+    await write(await app.tab('/letter'));
+    await app.stop();
+    expect(app.read('letters.json')).not.toContain('Lamps');
+    await app.start();
+    await expect.poll(async () => (await app.tab('/letter')).run(read), { timeout: 60_000 }).toEqual(WRITTEN);
+  },
+  180_000,
+);

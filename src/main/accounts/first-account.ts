@@ -22,6 +22,7 @@ const ITS_OWN = [
   'extensions.json',
   'github-token.bin',
   'history',
+  'letters.json',
   'own-sign-in.json',
   'passkey-sync.json',
   'password-generation-policy.json',

@@ -1,11 +1,14 @@
 /**
- * Keeps what people write in pages, in memory alone, for the case that a page ends without their doing: its process or the whole engine
- * crashes, or it hangs and is loaded anew. The next page of the same tab at the same address gets it back.
+ * Keeps what people write in pages, for the case that a page ends without their doing: its process or the whole engine crashes, it hangs and
+ * is loaded anew, or the system ends the browser. The next page of the same tab at the same address gets it back.
  */
+import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Contents, OWN_WORLD } from '../../platform/index.ts';
 import { WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
-import { type Capability, perWindow } from '../shell/index.ts';
+import { dockScope } from '../dock/index.ts';
+import { type Capability, perIdentity, perWindow, type ShellWindowContext } from '../shell/index.ts';
+import { LastLetters, type Words } from './last-letters.ts';
 
 /** In signs, for all tabs of a window. Those that were written in least recently are the first to go. */
 const MOST_TEXT = 10_000_000;
@@ -13,11 +16,18 @@ const MOST_TRIES = 8;
 const RETRY_MS = 100;
 
 /** `isLeft`: its page has given way to another one. */
-type Letter = { page: Contents; url: string; fields: WrittenField[]; size: number; isLeft?: boolean };
+type Letter = Words & { page: Contents | null; size: number; isLeft?: boolean };
 
 /** By tab. */
 const letters = perWindow(() => new Map<string, Letter>());
 const tabs = new WeakMap<Contents, string>();
+/** Null for private windows, of which nothing is written to the disk. */
+const lastLetters = perIdentity(({ id, root, ends }, shell) => {
+  if (!root) return null;
+  const isTab = (tabId: string) => dockScope(shell, id).current.tabs.some((tab) => tab.id === tabId);
+  return ends.adopt(new LastLetters(join(root, 'letters.json'), shell.platform.secrets, isTab), (last) => last.close());
+});
+const lastOf = ({ shell, identity }: ShellWindowContext) => lastLetters.of(shell, identity);
 
 export const writing: Capability = {
   name: 'writing',
@@ -25,24 +35,30 @@ export const writing: Capability = {
     return platform.channels.listen(WRITTEN_FIELDS, 'guest', ({ contents, frame }, fields) => {
       const context = contents.window && contextOf(contents.window);
       const tabId = tabs.get(contents);
-      if (context && frame.top && tabId) keep(letters.of(context), tabId, contents, fields as WrittenField[]);
+      if (context && frame.top && tabId) keep(context, tabId, contents, fields as WrittenField[]);
     });
   },
   commands: {
     'tab-page': (context, { tabId, webContentsId }) => {
       const page = context.ownedGuest(webContentsId, 'tab-page');
       if (!page) return null;
-      tabs.set(page, String(tabId));
-      if (page.url) arrived(letters.of(context), page, page.url);
+      const id = String(tabId);
+      tabs.set(page, id);
+      const last = letters.of(context).has(id) ? undefined : lastOf(context)?.take(id);
+      if (last) letters.of(context).set(id, { ...last, page: null, size: sizeOf(last.fields) });
+      if (page.url) arrived(context, page, page.url);
       return null;
     },
     'tab-closed': (context, { tabId }) => {
-      letters.of(context).delete(String(tabId));
+      forget(context, String(tabId));
       return null;
     },
   },
+  windowClosing(context) {
+    for (const tabId of letters.of(context).keys()) forget(context, tabId);
+  },
   guestAttached(context, page) {
-    const kept = letters.of(context);
+    const tabOf = () => tabs.get(page) ?? '';
     let isInterrupted = false;
     let isStep = false;
     page.on('written', () => void keepWriting(page, []));
@@ -51,40 +67,50 @@ export const writing: Capability = {
     });
     page.on('navigation-start', (start) => {
       isStep = start.isStep === true;
-      if (start.sendsForm) kept.delete(tabs.get(page) ?? '');
+      if (start.sendsForm) forget(context, tabOf());
     });
     page.on('committed', ({ url, mainFrame, sameDocument, remembered }) => {
-      const letter = kept.get(tabs.get(page) ?? '');
+      const letter = letters.of(context).get(tabOf());
       if (!letter || !mainFrame) return;
-      if (!sameDocument) arrived(kept, page, url, isInterrupted || isStep || remembered === true);
-      else if (letter.page === page && !letter.isLeft) letter.url = url;
+      if (!sameDocument) arrived(context, page, url, isInterrupted || isStep || remembered === true);
+      else if (letter.page === page && !letter.isLeft) lastOf(context)?.set(tabOf(), Object.assign(letter, { url }));
       if (!sameDocument) isInterrupted = false;
     });
   },
 };
 
-function keep(kept: Map<string, Letter>, tabId: string, page: Contents, fields: WrittenField[]): void {
-  kept.delete(tabId);
+function keep(context: ShellWindowContext, tabId: string, page: Contents, fields: WrittenField[]): void {
+  const kept = letters.of(context);
+  forget(context, tabId);
   if (fields.length === 0) return;
-  kept.set(tabId, { page, url: page.url, fields, size: fields.reduce((sum, { value }) => sum + value.length, 0) });
+  const letter = { page, url: page.url, fields, size: sizeOf(fields) };
+  kept.set(tabId, letter);
+  lastOf(context)?.set(tabId, letter);
   let size = kept.values().reduce((sum, letter) => sum + letter.size, 0);
   for (const [oldest, letter] of kept) {
     if (size <= MOST_TEXT) break;
-    kept.delete(oldest);
+    forget(context, oldest);
     size -= letter.size;
   }
+}
+
+const sizeOf = (fields: WrittenField[]): number => fields.reduce((sum, { value }) => sum + value.length, 0);
+
+function forget(context: ShellWindowContext, tabId: string): void {
+  if (letters.of(context).delete(tabId)) lastOf(context)?.delete(tabId);
 }
 
 /**
  * A new document is in the tab. What was written in the last one belongs to it if it is the same page, and nobody has loaded it anew on
  * purpose. Who followed a link may come back to what they wrote, as the engine brings back plain fields by itself.
  */
-function arrived(kept: Map<string, Letter>, page: Contents, url: string, isSame = false): void {
+function arrived(context: ShellWindowContext, page: Contents, url: string, isSame = false): void {
+  const kept = letters.of(context);
   const tabId = tabs.get(page) ?? '';
   const letter = kept.get(tabId);
   if (!letter) return;
   const isOther = letter.url !== url;
-  if (!isOther && letter.page === page && !isSame) return void kept.delete(tabId);
+  if (!isOther && letter.page === page && !isSame) return forget(context, tabId);
   Object.assign(letter, { page, isLeft: isOther });
   if (isOther) return;
   const isWanted = () => kept.get(tabId) === letter && !letter.isLeft;
