@@ -75,6 +75,9 @@ test.each(ENDS)(
     const again = await app.tab('/letter');
     expect(await again.run('heard.textContent')).toBe('copy,note,size,subject,text,to');
     await again.until("document.activeElement.id === 'text'"); // where one went on writing
+    const hold = () => again.run<void>('new Promise((resolve) => setTimeout(resolve, 600))');
+    await again.drag('#to', '#to', { during: hold }); // a finger is slow, and its field keeps the keyboard
+    expect(await again.run('document.activeElement.id')).toBe('to');
     await (await app.window()).press('F5'); // it counts as written, so nobody takes it away unasked
     await (await app.window()).until(
       "document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?')",

@@ -97,13 +97,14 @@ async function fillRich(place: Place, markup: string, isCalm: () => boolean): Pr
   });
 }
 
-/** Answers what gives the keyboard back to whatever has it now, with the caret where it was. */
+/** Answers what gives the keyboard back to whatever has it now, with the caret where it was, unless the user has put it elsewhere meanwhile. */
 function borrowKeyboard(place: HTMLElement): () => void {
   const before = document.activeElement as HTMLElement | null;
   const selection = getSelection()!;
   const caret = before?.isContentEditable && selection.rangeCount > 0 ? selection.getRangeAt(0).cloneRange() : null;
   return () => {
-    if (before === place) return;
+    const now = document.activeElement;
+    if (before === place || (now !== document.body && !place.contains(now))) return;
     if (!before || before === document.body) return place.blur();
     before.focus({ preventScroll: true });
     if (!caret) return;

@@ -65,7 +65,7 @@ export class Keeper {
       if (this.#watched.has(one)) continue;
       this.#watched.add(one);
       if (one !== document) noteWriting(one.defaultView!);
-      for (const name of ['beforeinput', 'input', 'keydown', 'click', 'focusin'])
+      for (const name of ['beforeinput', 'input', 'keydown', 'pointerdown', 'click', 'focusin'])
         one.addEventListener(name, this.#hear, { capture: true, passive: true });
     }
     this.#lookSoon();
@@ -80,6 +80,7 @@ export class Keeper {
       if (place) this.#touched.add(place);
     }
     if (event.type === 'keydown') this.#pressedAt = now;
+    if (event.type === 'pointerdown') this.#isActedOn = true; // the field has the keyboard long before the button is let go
     if (event.type === 'keydown' || event.type === 'click') {
       this.#isActedOn = true;
       this.#waiting = this.#waiting.filter(isUnfilled); // a field that is emptied now was sent
