@@ -81,9 +81,12 @@ test('what was typed into a page that minds is not lost without a question, whoe
   await again.click('input');
   await again.press('Control+w');
   await asked();
-  await again.run("onbeforeunload = null; location.href = '/hang'"); // the page went on by itself: the question has lost its object
+  await again.run(
+    "onbeforeunload = () => { localStorage.ends = `${localStorage.ends ?? ''}once`; }; location.href = '/hang'",
+  ); // the page went on by itself: the question has lost its object
   await answered();
   const hanging = await app.tab('/hang');
+  expect(await hanging.run('localStorage.ends')).toBe('once');
   await hanging.click('h1');
   await hanging.run('void setTimeout(() => { for (;;); })');
   await frame.click('text=/hang of alpha.test', { button: 'middle' });

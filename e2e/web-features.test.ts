@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 
 const GENUINE = `[navigator.permissions.query, MediaDevices.prototype.getUserMedia, CredentialsContainer.prototype.get,
-  Element.prototype.requestPointerLock, HTMLMediaElement.prototype.play, Notification, window.open, document.write]`;
+  Element.prototype.requestPointerLock, HTMLMediaElement.prototype.play, Notification, window.open, document.write, Function.prototype.toString]`;
 
 test('sites find what the engine has, and nothing that looks like tampering', async () => {
   // A first page that leads on at once must not be lost, nor the windows that it opens.
@@ -14,9 +14,9 @@ test('sites find what the engine has, and nothing that looks like tampering', as
 
   const found: Record<string, [expression: string, answer: unknown]> = {
     'functions of the engine': [
-      `${GENUINE}.map((one) => one.name + /\\[native code\\]/.test(String(one)))`,
-      ['query', 'getUserMedia', 'get', 'requestPointerLock', 'play', 'Notification', 'open', 'write'].map(
-        (name) => `${name}true`,
+      `${GENUINE}.map(String)`,
+      ['query', 'getUserMedia', 'get', 'requestPointerLock', 'play', 'Notification', 'open', 'write', 'toString'].map(
+        (name) => `function ${name}() { [native code] }`,
       ),
     ],
     'notices of the usual kind': [
@@ -28,6 +28,7 @@ test('sites find what the engine has, and nothing that looks like tampering', as
       `Promise.all([new AudioContext().audioWorklet, CSS.paintWorklet].map((one) => one.addModule('data:text/javascript,1'))).then(() => true)`,
       true,
     ],
+    'the letters on the keys': ["navigator.keyboard.getLayoutMap().then((keys) => keys.get('KeyQ'))", 'q'],
     'Escape for games': ['navigator.keyboard.lock().then(() => navigator.keyboard.unlock()).then(() => true)', true],
     'a place for credentials': [
       `Promise.all([navigator.credentials.preventSilentAccess(), navigator.credentials.get({ password: true })])`,

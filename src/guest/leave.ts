@@ -12,6 +12,8 @@ declare global {
   var quibMinds: (way: Way) => boolean;
   var quibHoldsWork: () => boolean;
   var quibWouldMiss: (way: Way) => boolean;
+  /** Whether the page has heard of its end from us. Frames of one site find it in each other. */
+  var quibTold: boolean | undefined;
 }
 
 export function guardWork(): void {
@@ -19,6 +21,16 @@ export function guardWork(): void {
   globalThis.quibHoldsWork = () => wantsToStay() || hasFilledField();
   globalThis.quibWouldMiss = (way) => !staysHere(way) && (wantsToStay() || hasFilledForm());
   noteWriting();
+  // The engine's own event comes later all the same, and pages would do twice what they do at their end.
+  addEventListener(
+    'beforeunload',
+    (event) => {
+      if (!event.isTrusted) return;
+      if (globalThis.quibTold) event.stopImmediatePropagation();
+      globalThis.quibTold = false;
+    },
+    { capture: true },
+  );
   // The frame has asked before it sends the page away. This is for links, forms and scripts of the page's own.
   navigation.addEventListener('navigate', (event) => {
     const { cancelable, defaultPrevented, destination, downloadRequest } = event;
@@ -37,6 +49,7 @@ export function guardWork(): void {
 /** Asks the page and the frames of its own site in it; others cannot be reached from here. */
 function wantsToStay(view: Window = window): boolean {
   if (!view.navigator.userActivation.hasBeenActive) return false;
+  (view as unknown as typeof globalThis).quibTold = true;
   const event = view.document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent;
   event.initEvent('beforeunload', false, true);
   view.dispatchEvent(event);

@@ -1,14 +1,19 @@
 /**
  * Puts functions of ours in the place of the engine's. Pages look whether theirs are genuine, and take another one for tampering:
- * behind a proxy name, length, text and place stay those of the engine. Nothing is used that the page could have replaced.
+ * behind a proxy name, length and place stay those of the engine, and asked for its text it answers the engine's. Nothing is used that
+ * the page could have replaced.
  */
 const { apply, construct } = Reflect;
-const { Proxy } = globalThis;
+const { Proxy, WeakMap } = globalThis;
 const { defineProperty, getOwnPropertyDescriptor } = Object;
+const { get, set } = WeakMap.prototype;
 
 // biome-ignore lint/suspicious/noExplicitAny: whatever the engine's function takes
 type AnyFunction = (...given: any[]) => any;
 type Method<Owner, Name extends keyof Owner> = Extract<Owner[Name], AnyFunction>;
+
+/** The engine's functions by what stands in for them; null before the first one. */
+let engines: WeakMap<object, AnyFunction> | null = null;
 
 /** Answers in place of a method, where the engine has it at all. `make` is handed the engine's own. */
 export function standIn<Owner extends object, Name extends keyof Owner>(
@@ -50,6 +55,7 @@ export function watchClass<Name extends keyof Watched>(
       },
     }),
   );
+  keepText(value, engine as AnyFunction);
   defineProperty(globalThis, name, { ...place, value });
   defineProperty(engine.prototype, 'constructor', {
     ...getOwnPropertyDescriptor(engine.prototype, 'constructor'),
@@ -69,9 +75,31 @@ function replace(
   const own = make(engine);
   const proxy = new Proxy(
     engine,
-    pure({ apply: (_: AnyFunction, self: unknown, given: unknown[]) => apply(own, self, given) }),
+    pure({
+      apply(_: AnyFunction, self: unknown, given: unknown[]) {
+        if (part === 'get') apply(engine, self, given); // refuses what is no owner
+        return apply(own, self, given);
+      },
+    }),
   );
+  keepText(proxy, engine);
   defineProperty(owner, name, { ...place, [part]: proxy });
+}
+
+/** The text of a proxy has no name, unlike that of any function of the engine. */
+function keepText(proxy: object, engine: AnyFunction): void {
+  if (!engines) {
+    engines = new WeakMap();
+    standIn(
+      Function.prototype,
+      'toString',
+      (textOf) =>
+        function () {
+          return apply(textOf, apply(get, engines, [this]) ?? this, []);
+        },
+    );
+  }
+  apply(set, engines, [proxy, engine]);
 }
 
 /** A handler without a prototype. Otherwise the proxy would ask what a page has put into the prototype of all objects at each step. */

@@ -36,6 +36,9 @@ type KeyAct = Modifiers & {
 /** Whether Escape is the page's own while it fills the screen. */
 export const KEEP_ESCAPE = 'quib:keep-escape';
 
+/** Which letter stands on which key, as pairs of the key's place and its letter. */
+export const KEYBOARD_LAYOUT = 'quib:keyboard-layout';
+
 /** Whether the engine may ask for a security key on behalf of the page now. */
 export const USE_SECURITY_KEY = 'quib:use-security-key';
 

@@ -6,6 +6,7 @@ import { tellConnections } from '../stand-ins/connections.ts';
 import { guardCredentials } from '../stand-ins/credentials.ts';
 import { takeChosenDevices } from '../stand-ins/devices.ts';
 import { offerFloatingFilm } from '../stand-ins/floating-film.ts';
+import { tellKeyboardLayout } from '../stand-ins/keyboard-layout.ts';
 import { offerKeyboardLock } from '../stand-ins/keyboard-lock.ts';
 import { offerMidi } from '../stand-ins/midi.ts';
 import { offerNotices } from '../stand-ins/notices.ts';
@@ -32,6 +33,7 @@ const run: PageScripts['stand-ins'] = (door, chat) => {
   hideSpeakers();
   offerPointerLock(host);
   offerKeyboardLock(host);
+  tellKeyboardLayout(host);
   tellPermissions(host);
   guardCredentials(host);
   hideRefused();

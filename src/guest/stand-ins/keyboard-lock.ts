@@ -15,5 +15,13 @@ export function offerKeyboardLock(host: PageHost): void {
     const wanted = keys && [...keys].map(String);
     host.send(KEEP_ESCAPE, !wanted || wanted.length === 0 || wanted.includes('Escape'));
   });
-  standIn(Keyboard.prototype, 'unlock', () => () => host.send(KEEP_ESCAPE, false));
+  standIn(
+    Keyboard.prototype,
+    'unlock',
+    (engine) =>
+      function () {
+        engine.call(this);
+        host.send(KEEP_ESCAPE, false);
+      },
+  );
 }

@@ -35,6 +35,7 @@ export function tellPermissions(host: PageHost): void {
       return permission === 'default' ? 'prompt' : permission;
     }
     if (name === 'storage-access') return (await document.hasStorageAccess()) ? 'granted' : told;
+    if (name === 'keyboard-lock' && top === window) return 'granted'; // see keyboard-lock.ts
     const isOffered = OFFERED.includes(name) && top === window;
     if (told !== 'prompt' && !isOffered) return told;
     const state = await decided(name);
@@ -44,9 +45,9 @@ export function tellPermissions(host: PageHost): void {
     Permissions.prototype,
     'query',
     (engine) =>
-      async function (descriptor) {
-        const status = await engine.call(this, descriptor);
-        known.set(status, await stateOf(descriptor.name, status.state));
+      async function (...given) {
+        const status = await engine.apply(this, given);
+        known.set(status, await stateOf(given[0].name, status.state));
         return status;
       },
   );

@@ -34,9 +34,15 @@ export function offerPointerLock(host: PageHost): void {
         throw new DOMException('The mouse was not given to this page.', 'NotAllowedError');
       },
   );
-  standIn(Document.prototype, 'exitPointerLock', () => () => {
-    if (holder) host.send(FREE_POINTER);
-  });
+  standIn(
+    Document.prototype,
+    'exitPointerLock',
+    (engine) =>
+      function () {
+        engine.call(this);
+        if (holder) host.send(FREE_POINTER);
+      },
+  );
   for (const { prototype } of [Document, ShadowRoot])
     standInValue(
       prototype as DocumentOrShadowRoot,

@@ -60,10 +60,12 @@ export function offerPush(host: PageHost): void {
     return permission === 'default' ? 'prompt' : permission;
   });
   // Messages come in the newer of two forms alone.
-  Object.defineProperty(PushManager, 'supportedContentEncodings', {
-    value: Object.freeze(['aes128gcm']),
-    configurable: true,
-  });
+  const encodings = Object.freeze(['aes128gcm']);
+  standInValue(
+    PushManager as { supportedContentEncodings: readonly string[] },
+    'supportedContentEncodings',
+    () => () => encodings,
+  );
 
   standIn(
     ServiceWorkerRegistration.prototype,

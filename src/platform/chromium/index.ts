@@ -39,6 +39,7 @@ import { EncodedPicture, enginePictures } from './pictures.ts';
 import { hearReports } from './reports.ts';
 import { readPageScripts } from './page-scripts.ts';
 import { serveMidi } from './midi.ts';
+import { serveKeyboardLayout } from './keyboard-layout.ts';
 import { servePermissionStates } from './permissions.ts';
 import { LetSites } from './let-sites.ts';
 import { RequestFilters } from './request-filters.ts';
@@ -133,6 +134,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   serveScreenShares(channels);
   servePermissionStates(channels);
   servePointerLocks(channels);
+  serveKeyboardLayout(channels);
   serveSecurityKeys(channels);
   serveFilmMenus(channels, scriptText);
   serveMidi(channels, (method, params) => host.connection.send(method, params));
