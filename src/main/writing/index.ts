@@ -12,11 +12,11 @@ import { LastLetters, type Words } from './last-letters.ts';
 
 /** In signs, for all tabs of a window. Those that were written in least recently are the first to go. */
 const MOST_TEXT = 10_000_000;
-const MOST_TRIES = 8;
+const MOST_TRIES = 15;
 const RETRY_MS = 100;
 
-/** `isLeft`: its page has given way to another one. */
-type Letter = Words & { page: Contents | null; size: number; isLeft?: boolean };
+/** `isLeft`: its page has given way to another one. `owed`: stands for the document that has yet to get its words back. */
+type Letter = Words & { page: Contents | null; size: number; isLeft?: boolean; owed?: object | null };
 
 /** By tab. */
 const letters = perWindow(() => new Map<string, Letter>());
@@ -110,23 +110,27 @@ function arrived(context: ShellWindowContext, page: Contents, url: string, isSam
   const letter = kept.get(tabId);
   if (!letter) return;
   const isOther = letter.url !== url;
-  if (!isOther && letter.page === page && !isSame) return forget(context, tabId);
-  Object.assign(letter, { page, isLeft: isOther });
-  if (isOther) return;
-  const isWanted = () => kept.get(tabId) === letter && !letter.isLeft;
-  const giveBack = () => isWanted() && keepWriting(page, letter.fields, isWanted);
+  if (!isOther && letter.page === page && !isSame && !letter.owed) return forget(context, tabId);
+  const owed = isOther ? null : {};
+  Object.assign(letter, { page, isLeft: isOther, owed });
+  if (!owed) return;
+  const isWanted = () => kept.get(tabId) === letter && letter.owed === owed;
+  const giveBack = async () => {
+    if (isWanted() && (await keepWriting(page, letter.fields, isWanted)) && isWanted()) letter.owed = null;
+  };
   if (page.loading) page.once('stop-loading', giveBack);
   else giveBack();
 }
 
-/** On a busy machine the engine refuses scripts for a moment, while one process takes a page over from another. */
-async function keepWriting(page: Contents, left: WrittenField[], isWanted = () => true): Promise<void> {
+/** Answers whether the page has heard it. On a busy machine the engine refuses scripts while one process takes a page over from another. */
+async function keepWriting(page: Contents, left: WrittenField[], isWanted = () => true): Promise<boolean> {
   for (let tries = 1; tries <= MOST_TRIES && !page.destroyed && isWanted(); tries++) {
     const isThere = page.call('keep-writing', [left], { world: OWN_WORLD }).then(
       () => true,
       () => false,
     );
-    if (await isThere) return;
+    if (await isThere) return true;
     await delay(tries * RETRY_MS);
   }
+  return false;
 }
