@@ -5,6 +5,10 @@ import { startApp } from './harness/app.ts';
 const GENUINE = `[navigator.permissions.query, MediaDevices.prototype.getUserMedia, CredentialsContainer.prototype.get,
   Element.prototype.requestPointerLock, HTMLMediaElement.prototype.play, Notification, window.open, document.write, Function.prototype.toString]`;
 
+/** What a frame of the other site tells. */
+const inFrame = (path: string) => `new Promise((resolve) => { onmessage = ({ data }) => resolve(data);
+  const frame = document.createElement('iframe'); frame.src = 'https://beta.test${path}'; document.body.append(frame); })`;
+
 test('sites find what the engine has, and nothing that looks like tampering', async () => {
   // A first page that leads on at once must not be lost, nor the windows that it opens.
   await using app = await startApp({ args: ['--url=https://alpha.test/leads-on'] });
@@ -43,11 +47,8 @@ test('sites find what the engine has, and nothing that looks like tampering', as
       })()`,
       Array.from({ length: 3 }, () => [true, false]),
     ],
-    'cookies in frames': [
-      `new Promise((resolve) => { onmessage = ({ data }) => resolve(data);
-        const frame = document.createElement('iframe'); frame.src = 'https://beta.test/asks-for-cookies'; document.body.append(frame); })`,
-      'given',
-    ],
+    'cookies in frames': [inFrame('/asks-for-cookies'), 'given'],
+    'no questions of frames': [inFrame('/asks'), 'Said false'],
   };
   await page.until("!JSON.stringify(navigator.userAgentData).includes('Frame')"); // the first page of a new engine tells us
   app.launch(['https://alpha.test/brands?new']);

@@ -67,8 +67,8 @@ export const pages: Record<string, Page> = {
         .end(JSON.stringify(Object.entries(request.headers).filter(([name]) => /^(sec-ch-|user-agent)/.test(name)))),
   },
   '/asks': {
-    about: 'Asks with its first script',
-    body: '<script>document.title = `Said ${confirm("Well?")}`</script>',
+    about: 'Asks with its first script, and tells the page around it',
+    body: '<script>document.title = `Said ${confirm("Well?")}`; parent.postMessage(document.title, "*")</script>',
   },
   '/rights': {
     about: 'Keeps what its first script found that it may do',

@@ -16,12 +16,8 @@ declare global {
   var quibTold: boolean | undefined;
 }
 
-export function guardWork(): void {
-  globalThis.quibMinds = (way) => !staysHere(way) && wantsToStay();
-  globalThis.quibHoldsWork = () => wantsToStay() || hasFilledField();
-  globalThis.quibWouldMiss = (way) => !staysHere(way) && (wantsToStay() || hasFilledForm());
-  noteWriting();
-  // The engine's own event comes later all the same, and pages would do twice what they do at their end.
+/** The engine's own event comes after ours all the same, and pages would do twice what they do at their end. */
+export function tellEndOnce(): void {
   addEventListener(
     'beforeunload',
     (event) => {
@@ -31,6 +27,13 @@ export function guardWork(): void {
     },
     { capture: true },
   );
+}
+
+export function guardWork(): void {
+  globalThis.quibMinds = (way) => !staysHere(way) && wantsToStay();
+  globalThis.quibHoldsWork = () => wantsToStay() || hasFilledField();
+  globalThis.quibWouldMiss = (way) => !staysHere(way) && (wantsToStay() || hasFilledForm());
+  noteWriting();
   // The frame has asked before it sends the page away. This is for links, forms and scripts of the page's own.
   navigation.addEventListener('navigate', (event) => {
     const { cancelable, defaultPrevented, destination, downloadRequest } = event;

@@ -13,7 +13,7 @@ import { hideName } from '../hidden-name.ts';
 import { hideAds } from '../hide-ads.ts';
 import { forEachDocument, installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
-import { guardWork } from '../leave.ts';
+import { guardWork, tellEndOnce } from '../leave.ts';
 import { keepOutside } from '../outside.ts';
 import { reportPageState, reportRefusal } from '../page-state.ts';
 import { watchLogins } from '../passwords/watch.ts';
@@ -29,6 +29,7 @@ import { tellWriting } from '../writing/written.ts';
 const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   hideName();
   keepListeners();
+  tellEndOnce();
   const voice = installHost();
   const isService = window.top === window && origin === new URL(trust.serviceOrigin).origin;
   reportInput({ shortcuts, isService });

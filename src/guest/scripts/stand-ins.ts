@@ -19,10 +19,12 @@ import { tellRefusedPopups } from '../stand-ins/refused-popups.ts';
 import { tellRewriting } from '../stand-ins/rewriting.ts';
 import { hideSpeakers } from '../stand-ins/speakers.ts';
 import { offerSharing } from '../stand-ins/screen-share.ts';
+import { refuseStrangeQuestions } from '../stand-ins/strange-questions.ts';
 import { giveFramesTheirCookies } from '../stand-ins/storage-access.ts';
 
 const run: PageScripts['stand-ins'] = (door, chat) => {
   tellRewriting();
+  refuseStrangeQuestions();
   const host = throughDoor(door);
   offerSharing(host);
   offerNotices(host);
