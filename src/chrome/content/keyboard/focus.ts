@@ -100,4 +100,21 @@ export function giveKeyboard(element: HTMLElement, { isAstray = false } = {}): v
   }
   moved = performance.now();
   element.focus();
+  clearTimeout(looking);
+  lookAgain(element, MOVE_MS);
+}
+
+let looking: ReturnType<typeof setTimeout> | undefined;
+/** A busy machine moves the keyboard late, so each look comes later than the one before. */
+const LAST_LOOK_MS = MOVE_MS * 2 ** 4;
+
+/** Who reads has typed nothing yet that would show that the page does not have the keyboard, and would look for its caret in vain. */
+function lookAgain(element: HTMLElement, ms: number): void {
+  looking = setTimeout(() => {
+    if (document.activeElement !== element || !document.hasFocus()) return;
+    element.blur();
+    moved = performance.now();
+    element.focus();
+    if (ms < LAST_LOOK_MS) lookAgain(element, ms * 2);
+  }, ms);
 }
