@@ -76,6 +76,18 @@ test('words typed at once after a tab was closed, brought back or woken are for 
   expect(await woken.run("document.querySelector('textarea').value")).toBe('OsloLima');
 });
 
+test('an address typed right after Ctrl+N opens in the new window, also when the frame had the keyboard', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/form?title=One'] });
+  const frame = await app.window();
+  await (await app.tab('One')).hasKeyboard();
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.press('Control+n');
+  await frame.type('alpha.test/form?title=Two\n');
+  await app.tab('Two');
+  expect(await frame.text()).not.toContain('Two');
+});
+
 test('a letter that the frame has passed on just before Ctrl+L is for the page, though the address field has the keyboard by then', async () => {
   const app = await sharedApp('https://alpha.test/note');
   const frame = await app.window();

@@ -78,7 +78,16 @@ const WHEEL_NOTCH = 50;
 /** A field in the start page. What is written there is for the browser's own field, which knows addresses and has suggestions. */
 const ADDRESS_FIELD = 'input[data-address-field]';
 
-export function reportInput({ shortcuts, isService }: { shortcuts: boolean; isService: boolean }): void {
+/** `windowKeys`: Ctrl+N opens a window, also where the browser's other shortcuts are not heard here. */
+export function reportInput({
+  shortcuts,
+  windowKeys = shortcuts,
+  isService,
+}: {
+  shortcuts: boolean;
+  windowKeys?: boolean;
+  isService: boolean;
+}): void {
   const first = { capture: true, passive: false } as const;
   /**
    * When the address field or another tab was asked for last; 0 while keys are for this page. Until the keyboard has moved, letters may
@@ -144,7 +153,7 @@ export function reportInput({ shortcuts, isService }: { shortcuts: boolean; isSe
       const presses = key === 'Enter' || key === ' ';
       const pressed = { key: { key, meta, control, shift, alt, repeat }, ...(presses && whatLiesThere(event)) };
       report('quib:input', 'keyDown', pressed, time(event));
-      if (shortcuts && opensWindow(event, isMac)) asked = time(event);
+      if (windowKeys && opensWindow(event, isMac)) asked = time(event);
     },
     first,
   );

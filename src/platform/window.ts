@@ -75,6 +75,8 @@ export type ShellWindowOptions = {
    */
   background: () => string;
   maxLive: string;
+  /** Leaves the keyboard where it is, so that nothing typed is lost before there is a page to hear it. `focus` takes it. */
+  quiet?: boolean;
   /** What the window will show first. Asked for when the chrome page starts. */
   first?: () => FirstPage | undefined;
 };

@@ -86,7 +86,7 @@ export interface PageScripts {
   'site-worker': (order: WorkerOrder) => Promise<void>;
 
   // In windows of ours
-  'shell-window': () => void;
+  'shell-window': (windowKeys: boolean) => void;
   'first-page': (page: EmbeddedPage & { url: string }) => void;
   /** Judges the requests of its pages. */
   'known-threats': (order: FilterOrder, rules: readonly ThreatRule[]) => void;

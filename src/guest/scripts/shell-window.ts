@@ -13,9 +13,9 @@ import { replaceTypedWords } from '../typed-word.ts';
 const LOOKS = 20;
 const LOOK_MS = 500;
 
-const run: PageScripts['shell-window'] = () => {
+const run: PageScripts['shell-window'] = (windowKeys) => {
   installHost();
-  reportInput({ shortcuts: false, isService: false }); // keeps keys from the engine; the browser's shortcuts are the frame's own business
+  reportInput({ shortcuts: false, windowKeys, isService: false }); // keeps keys from the engine; the browser's shortcuts are the frame's own business
   reportContextMenu();
   replaceTypedWords();
   lendPort();

@@ -19,6 +19,8 @@ export type ShellOpenOptions = {
   /** Whose permission decisions a private session uses; the account used last when absent. */
   privateAccountId?: string;
   profileId?: string;
+  /** The window takes the keyboard once its page hears keys; until then the window before passes on what is typed. */
+  quiet?: boolean;
   initialUrl?: string;
   /** An address handed over by another application; takes precedence over `initialUrl`. */
   externalUrl?: string;

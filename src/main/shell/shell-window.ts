@@ -81,7 +81,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
 
 function openWindow(
   { platform, state, env }: Shell,
-  { identity, isIdentityPrimary }: NewWindow,
+  { identity, isIdentityPrimary, options }: NewWindow,
   saved: WinState | null,
   first: () => FirstPage | undefined,
 ): Window {
@@ -96,6 +96,7 @@ function openWindow(
     bounds: { width, height, ...position },
     background: () => (platform.theme.dark ? BACKGROUND.dark : BACKGROUND.light),
     maxLive: env.QUIB_MAX_LIVE_TABS ?? '',
+    quiet: options.quiet === true,
     first,
   });
 }
@@ -136,16 +137,17 @@ function createContext(
       }
       return null;
     },
-    ...sendsTo(win),
+    ...sendsTo(win, options.quiet === true),
   };
   return context;
 }
 
 /** The chrome page's messages, which wait while it loads. */
-function sendsTo(win: Window): Pick<ShellWindowContext, 'send' | 'pageReady' | 'pageLeft'> {
+function sendsTo(win: Window, isQuiet: boolean): Pick<ShellWindowContext, 'send' | 'pageReady' | 'pageLeft'> {
   let waiting: (() => void)[] | null = [];
   /** Messages that were sent and may never be heard, since the page may be dying. */
   const underway = new Set<() => void>();
+  let takesKeyboard = isQuiet;
   return {
     send(channel, ...payload) {
       const send = () => {
@@ -159,6 +161,8 @@ function sendsTo(win: Window): Pick<ShellWindowContext, 'send' | 'pageReady' | '
       const due = waiting ?? [];
       waiting = null;
       for (const send of due) send();
+      if (takesKeyboard) win.focus();
+      takesKeyboard = false;
     },
     pageLeft() {
       waiting = [...underway, ...(waiting ?? [])];
@@ -207,7 +211,10 @@ function followNavigationKeys(context: ShellWindowContext): void {
     if (command) send('vantle:run-command', command, touched);
   };
   win.on('app-command', run);
-  win.on('focus', stay);
+  win.on('focus', () => {
+    if (nextWindow.of(context)) void win.contents.send('quib:keep-keys', Date.now()); // what is typed from now on is for this window again
+    stay();
+  });
   win.on('typed', (typed) => {
     const next = nextWindow.of(context);
     const other = next && shell.contextOf(next.win);

@@ -1,14 +1,20 @@
 /** New windows as the keys and menus of an open one ask for them. */
 import { createPrivateSessionId, DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import type { Window } from '../../platform/index.ts';
-import type { ShellWindowContext } from '../shell/index.ts';
+import type { ShellOpenOptions, ShellWindowContext } from '../shell/index.ts';
+
+type Manner = Pick<ShellOpenOptions, 'quiet'>;
 
 export const NEW_WINDOW_SIZE = { width: 1280, height: 820 };
 
 /** Opens another window of the same identity. Beside a private window that is a normal one of the same account. */
-export function openNewWindow({ shell, isPrivate, identity: { accountId, mark } }: ShellWindowContext): Window {
+export function openNewWindow(
+  { shell, isPrivate, identity: { accountId, mark } }: ShellWindowContext,
+  manner: Manner = {},
+): Window {
   const isProfile = accountId !== DEFAULT_LOCAL_ID && shell.accounts.byLocalId(accountId) !== null;
-  return shell.openUnifiedShell({ forceNew: true, ...(isPrivate ? isProfile && { profileId: accountId } : mark) });
+  const whose = isPrivate ? isProfile && { profileId: accountId } : mark;
+  return shell.openUnifiedShell({ forceNew: true, ...manner, ...whose });
 }
 
 /** A private tab exists in its session alone, so the window belongs to that session too. */
@@ -21,9 +27,10 @@ export function openInNewWindow({ shell, identity }: ShellWindowContext, tabId: 
   });
 }
 
-export function openPrivateWindow({ shell, identity }: ShellWindowContext): Window {
+export function openPrivateWindow({ shell, identity }: ShellWindowContext, manner: Manner = {}): Window {
   return shell.openUnifiedShell({
     forceNew: true,
+    ...manner,
     privateSessionId: createPrivateSessionId(),
     privateAccountId: identity.accountId,
   });

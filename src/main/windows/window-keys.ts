@@ -25,7 +25,7 @@ function run(context: ShellWindowContext, page: Contents, { key, control, shift,
   if (zoom === 0) resetZoom(shell);
   else if (zoom) stepZoom(shell, zoom);
   else if (name === 'f11') win.setFullscreen(!win.fullscreen);
-  else if (WINDOW_KEYS[name]) sendTypedTo(context, OPEN[WINDOW_KEYS[name]](context));
+  else if (WINDOW_KEYS[name]) sendTypedTo(context, OPEN[WINDOW_KEYS[name]](context, { quiet: true }));
   else if (name === 'ctrl+shift+w') void closeWindow(shell, win);
   else if (DEVELOPER_KEYS.has(name) && page.kind !== 'chrome') void page.openDevTools().catch(() => {}); // the page went away
 }

@@ -137,14 +137,14 @@ export class EngineHost extends Emitter<EngineEvents> {
     return opened;
   };
 
-  async #open({ path, prepare, from, hidden }: Launch): ReturnType<Launcher> {
+  async #open({ path, prepare, from, hidden, quiet }: Launch): ReturnType<Launcher> {
     for (let tries = 1; ; ) {
       await this.#restart;
       const engine = this.#engine;
       try {
         const { connection } = this;
-        const { sessionId, targetInfo } = await (hidden
-          ? this.#hiddenWindow(connection, path, hidden)
+        const { sessionId, targetInfo } = await (hidden || quiet
+          ? this.#ownWindow(connection, path, hidden)
           : this.#newPage(connection, path, from));
         prepare((method, fields = {}) => connection.send(method, fields, sessionId));
         void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
@@ -179,11 +179,13 @@ export class EngineHost extends Emitter<EngineEvents> {
     return this.#pageFor(path, launchApp(connection, this.origin, path));
   }
 
-  /** What the engine opens as an app is in front for a moment, even where it is put away at once. */
-  #hiddenWindow(connection: Connection, path: string, { x, y, ...size }: Partial<Rect>): Promise<Fields> {
-    const kind = { newWindow: true, windowState: 'minimized', background: true, ...size } as const;
+  /** What the engine opens as an app takes the keyboard, and is in front for a moment even where it is put away at once. */
+  #ownWindow(connection: Connection, path: string, hidden?: Partial<Rect>): Promise<Fields> {
+    const { x, y, ...size } = hidden ?? {};
+    const manner = hidden ? ({ windowState: 'minimized', background: true } as const) : { focus: false };
     const place = x === undefined ? {} : { left: x, top: y };
-    const opened = connection.send('Target.createTarget', { url: `${this.origin}/${path}`, ...kind, ...place });
+    const url = `${this.origin}/${path}`;
+    const opened = connection.send('Target.createTarget', { url, newWindow: true, ...manner, ...size, ...place });
     return this.#pageFor(
       path,
       opened.then(() => {}),

@@ -235,7 +235,10 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
           start ? scriptText('first-page', start) : '',
         ),
       });
-      const source = inTopFrame(scriptText('shell-window'), readFileSync(join(dist, 'bridge-script.js'), 'utf8'));
+      const source = inTopFrame(
+        scriptText('shell-window', options.shortcuts ?? true),
+        readFileSync(join(dist, 'bridge-script.js'), 'utf8'),
+      );
       send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source });
     },
   });

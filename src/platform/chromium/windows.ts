@@ -38,6 +38,8 @@ export type Launch = {
   from?: Opener | undefined;
   /** The window opens out of sight, so that it takes the keyboard from nobody. Where it will stand once it is shown, if it ever is. */
   hidden?: Partial<Rect>;
+  /** The window opens without the keyboard. */
+  quiet?: boolean;
 };
 export type PreparePage = (
   options: PageWindowOptions & { session: Session },
@@ -112,7 +114,9 @@ export class EngineWindows
     // Storage in memory ends with its last page. A private window without tabs is still the same session, so a hidden page keeps the
     // storage.
     if (!options.session.persistent) window.contents.on('stop-loading', () => void this.#keepStorage(window));
-    void open(options.bounds);
+    // Under Wayland no program may take the keyboard later.
+    const quiet = options.quiet === true && !process.env.WAYLAND_DISPLAY;
+    void this.#open(window, { ...launch, quiet }, options.bounds);
     return window;
   }
 
