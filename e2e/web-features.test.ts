@@ -1,6 +1,7 @@
 /** What sites expect of the engine, where it does less for embedded pages and we stand in for it. */
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
+import { answer } from './harness/prompts.ts';
 
 const GENUINE = `[navigator.permissions.query, MediaDevices.prototype.getUserMedia, CredentialsContainer.prototype.get,
   Element.prototype.requestPointerLock, HTMLMediaElement.prototype.play, Notification, window.open, document.write, Function.prototype.toString]`;
@@ -88,4 +89,23 @@ test('sites learn at once what the user has decided, and that a window was refus
   const other = await app.tab('title=Other');
   await other.send('Runtime.evaluate', { expression });
   await frame.until("document.querySelector('.tab.active').innerText.includes('Opened null')");
+}, 90_000);
+
+test('pages from the internet reach programs on this computer once the user lets them', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/from-afar'] });
+  const frame = await app.window();
+  const reach =
+    "fetch('https://www.alpha.test/page', { mode: 'no-cors' }).then(({ type }) => type, ({ name }) => name)";
+  for (const [site, knock, said] of [
+    ['alpha', reach, 'TypeError'],
+    ['beta', "new WebSocket('ws://127.0.0.1:1').readyState", 0],
+  ]) {
+    app.launch([`https://${site}.test/from-afar?first`]);
+    const page = await app.tab(`${site}.test/from-afar?first`);
+    expect(await page.run(`${knock}`)).toBe(said);
+    await answer(frame, 'Allow');
+    await expect.poll(() => page.run(reach)).toBe('opaque');
+    await page.run("location.href = '?next'");
+    expect(await (await app.tab(`${site}.test/from-afar?next`)).run(reach)).toBe('opaque');
+  }
 }, 90_000);

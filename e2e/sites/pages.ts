@@ -70,6 +70,13 @@ export const pages: Record<string, Page> = {
     about: 'Asks with its first script, and tells the page around it',
     body: '<script>document.title = `Said ${confirm("Well?")}`; parent.postMessage(document.title, "*")</script>',
   },
+  '/from-afar': {
+    about: 'Counts as a page of the internet, from which nothing on this computer is reached unasked',
+    respond: ({ response }) =>
+      void response
+        .writeHead(200, { 'content-type': 'text/html', 'content-security-policy': 'treat-as-public-address' })
+        .end('<link rel="icon" href="data:,"><title>From afar</title>'),
+  },
   '/rights': {
     about: 'Keeps what its first script found that it may do',
     body: '<script>const first = Notification.permission</script>',

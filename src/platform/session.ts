@@ -46,6 +46,7 @@ export type PermissionName =
   | 'pointerLock'
   | 'fullscreen'
   | 'display-capture'
+  | 'local-network'
   | 'clipboard-read'
   | 'clipboard-sanitized-write';
 export type PermissionRequest = {

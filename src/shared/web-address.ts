@@ -54,6 +54,8 @@ const NEAR = [
   /^\[(::1?\]|f[cd]|fe[89ab])/,
 ];
 
+export const isNearHost = (hostname: string): boolean => NEAR.some((near) => near.test(hostname));
+
 /** The address that was typed; null for words that are to be searched for. */
 export function typedAddress(typed: string): string | null {
   const text = typed.trim().replace(/^::1(?=$|[/?#])/, '[::1]');
@@ -68,7 +70,7 @@ export function typedAddress(typed: string): string | null {
       (name !== host && /^[\w.-]+$/.test(name)) ||
       /\S\.\S{2,}$/.test(name);
   if (!isAddress) return null;
-  const address = `${NEAR.some((near) => near.test(name)) ? 'http' : 'https'}://${text}`;
+  const address = `${isNearHost(name) ? 'http' : 'https'}://${text}`;
   return URL.canParse(address) ? address : null;
 }
 

@@ -18,6 +18,7 @@ const LABELS: Record<string, string> = {
   pointerLock: 'Pointer lock',
   'display-capture': 'Screen sharing',
   'clipboard-read': 'Reading the clipboard',
+  'local-network': 'This computer & network',
   popups: 'Popups and new windows',
   'automatic-downloads': 'Automatic downloads',
 };

@@ -10,7 +10,14 @@ import { standIn, standInValue } from '../stand-in.ts';
 
 const ANSWER_MS = 1000;
 /** What the engine refuses to embedded pages. A share is asked for each time. */
-const OFFERED = ['midi', 'pointer-lock', 'display-capture'];
+const OFFERED = [
+  'midi',
+  'pointer-lock',
+  'display-capture',
+  'local-network-access',
+  'local-network',
+  'loopback-network',
+];
 const STATES: Record<SitePermState, PermissionState> = { allow: 'granted', block: 'denied', ask: 'prompt' };
 
 export function tellPermissions(host: PageHost): void {

@@ -30,6 +30,7 @@ const SENSITIVE_PERMS = [
   'pointerLock',
   'display-capture',
   'clipboard-read',
+  'local-network',
 ];
 /** After so many refusals a page is no longer asked for: it could bring in frames of ever new sites, each with a question of its own. */
 const MOST_REFUSALS = 3;

@@ -14,6 +14,7 @@ export const TRACKED_PERMS = [
   'pointerLock',
   'display-capture',
   'clipboard-read',
+  'local-network',
   'popups',
   'automatic-downloads',
 ] as const;

@@ -42,6 +42,7 @@ import { serveMidi } from './midi.ts';
 import { serveKeyboardLayout } from './keyboard-layout.ts';
 import { servePermissionStates } from './permissions.ts';
 import { LetSites } from './let-sites.ts';
+import { LocalNetwork } from './local-network.ts';
 import { RequestFilters } from './request-filters.ts';
 import { LaidScripts } from './laid-scripts.ts';
 import { servePointerLocks } from './pointer-lock.ts';
@@ -182,9 +183,12 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   });
   const send: Send = (method, params) => host.connection.send(method, params);
   const loopback = new LetSites(send, 'loopback-network');
+  const network = new LetSites(send, 'local-network');
   const speakers = new LetSites(send, 'speaker-selection');
+  pages.localNetwork = new LocalNetwork([loopback, network]);
   host.on('restarted', () => {
     loopback.restarted();
+    network.restarted();
     speakers.restarted();
   });
   host.on('detached', (targetId) => {

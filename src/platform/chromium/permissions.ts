@@ -16,7 +16,11 @@ const NAMES: Record<string, PermissionName> = {
   clipboardSanitizedWrite: 'clipboard-sanitized-write',
   midi: 'midi',
   pointerLock: 'pointerLock',
+  localNetwork: 'local-network',
 };
+
+/** The engine has one name for both, and each by its own. */
+const LOCAL_NETWORK = ['local-network-access', 'local-network', 'loopback-network'];
 
 /** Our permissions by the names that pages use in `permissions.query`. */
 const STATES: Record<string, PermissionName> = {
@@ -28,6 +32,7 @@ const STATES: Record<string, PermissionName> = {
   'clipboard-write': 'clipboard-sanitized-write',
   'pointer-lock': 'pointerLock',
   'display-capture': 'display-capture',
+  ...Object.fromEntries(LOCAL_NETWORK.map((name) => [name, 'local-network'])),
 };
 
 /** Permissions that the app itself must hold before a page in it can be given them. */

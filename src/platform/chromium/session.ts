@@ -103,7 +103,8 @@ export class PartitionSession implements api.Session {
 
   /** The commands that a new page of this session gets before it asks for its first address. */
   preparations(): { method: string; params: Fields }[] {
-    return [...this.cookies.takePending(), ...this.framePreparations()];
+    const log = { method: 'Log.enable', params: {} }; // see local-network.ts
+    return [...this.cookies.takePending(), ...this.framePreparations(), log];
   }
 
   /** Those of the commands that each cross-site frame of a page needs as well. */
