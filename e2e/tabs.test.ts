@@ -314,7 +314,7 @@ test('reload and the familiar keys act on the page, also from within it', async 
   expect(await frame.run('window.isSame')).toBe(true);
 });
 
-test('a page that fills the screen gives the window back when its tab is left, crashes or is closed', async () => {
+test('a page that fills the screen gives the window back when it goes on, crashes, or its tab is left or closed', async () => {
   await using app = await startApp({ start: false });
   // Two sites: pages of one may share a process and crash together.
   const frame = await startWith(app, [
@@ -341,6 +341,9 @@ test('a page that fills the screen gives the window back when its tab is left, c
     return film;
   };
   const isBack = () => frame.until("!document.querySelector('.content-card.full')");
+  await (await fill()).run("location.href = '/media?next'");
+  await isBack();
+  await app.tab('?next');
   await fill();
   await frame.press('Control+Shift+]');
   await isBack();

@@ -23,7 +23,11 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   let last: { page: Page | null; time: number } = { page: null, time: 0 };
   hear('quib:title', (page, frame, title) => frame.top && page.told('title', title));
   hear('quib:favicons', (page, frame, icons) => frame.top && page.told('favicons', icons));
-  hear('quib:fullscreen', (page, frame, on) => frame.top && page.told('fullscreen', on));
+  hear('quib:fullscreen', (page, frame, on) => {
+    if (!frame.top) return;
+    page.told('fullscreen', on);
+    if (on) page.onceLeft(() => page.told('fullscreen', false)); // a document that goes says nothing any more
+  });
   hear('quib:printing', (page, frame, on) => frame.top && page.told('printing', on));
   hear('quib:playing', (page, _frame, plays) => page.told('playing', plays));
   hear('quib:requests-done', (page) => void page.session.cookies.look());
