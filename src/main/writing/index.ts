@@ -21,11 +21,10 @@ type Letter = Words & { page: Contents | null; size: number; isLeft?: boolean; o
 /** By tab. */
 const letters = perWindow(() => new Map<string, Letter>());
 const tabs = new WeakMap<Contents, string>();
-/** Null for private windows, of which nothing is written to the disk. */
 const lastLetters = perIdentity(({ id, root, ends }, shell) => {
-  if (!root) return null;
   const isTab = (tabId: string) => dockScope(shell, id).current.tabs.some((tab) => tab.id === tabId);
-  return ends.adopt(new LastLetters(join(root, 'letters.json'), shell.platform.secrets, isTab), (last) => last.close());
+  const file = root && join(root, 'letters.json'); // private windows have none
+  return ends.adopt(new LastLetters(file, shell.platform.secrets, isTab), (last) => last.close());
 });
 const lastOf = ({ shell, identity }: ShellWindowContext) => lastLetters.of(shell, identity);
 
@@ -44,7 +43,7 @@ export const writing: Capability = {
       if (!page) return null;
       const id = String(tabId);
       tabs.set(page, id);
-      const last = letters.of(context).has(id) ? undefined : lastOf(context)?.take(id);
+      const last = letters.of(context).has(id) ? undefined : lastOf(context).take(id);
       if (last) letters.of(context).set(id, { ...last, page: null, size: sizeOf(last.fields) });
       if (page.url) arrived(context, page, page.url);
       return null;
@@ -55,7 +54,7 @@ export const writing: Capability = {
     },
   },
   windowClosing(context) {
-    for (const tabId of letters.of(context).keys()) forget(context, tabId);
+    for (const tabId of letters.of(context).keys()) lastOf(context).leave(tabId); // the tab goes on in other windows, and at the next start
   },
   guestAttached(context, page) {
     const tabOf = () => tabs.get(page) ?? '';
@@ -73,7 +72,7 @@ export const writing: Capability = {
       const letter = letters.of(context).get(tabOf());
       if (!letter || !mainFrame) return;
       if (!sameDocument) arrived(context, page, url, isInterrupted || isStep || remembered === true);
-      else if (letter.page === page && !letter.isLeft) lastOf(context)?.set(tabOf(), Object.assign(letter, { url }));
+      else if (letter.page === page && !letter.isLeft) lastOf(context).set(tabOf(), Object.assign(letter, { url }));
       if (!sameDocument) isInterrupted = false;
     });
   },
@@ -85,7 +84,7 @@ function keep(context: ShellWindowContext, tabId: string, page: Contents, fields
   if (fields.length === 0) return;
   const letter = { page, url: page.url, fields, size: sizeOf(fields) };
   kept.set(tabId, letter);
-  lastOf(context)?.set(tabId, letter);
+  lastOf(context).set(tabId, letter);
   let size = kept.values().reduce((sum, letter) => sum + letter.size, 0);
   for (const [oldest, letter] of kept) {
     if (size <= MOST_TEXT) break;
@@ -97,7 +96,7 @@ function keep(context: ShellWindowContext, tabId: string, page: Contents, fields
 const sizeOf = (fields: WrittenField[]): number => fields.reduce((sum, { value }) => sum + value.length, 0);
 
 function forget(context: ShellWindowContext, tabId: string): void {
-  if (letters.of(context).delete(tabId)) lastOf(context)?.delete(tabId);
+  if (letters.of(context).delete(tabId)) lastOf(context).delete(tabId);
 }
 
 /**

@@ -1,51 +1,55 @@
 /**
- * What stands in an account's pages, for the next start: the system may end the browser without asking anybody. Sealed with the keyring's key;
- * without a keyring nothing is written.
+ * What stands in an account's pages, for those that show the same tabs after them: a window may close before the others, and the system may
+ * end the browser without asking anybody. For the next start it is sealed with the keyring's key; without a keyring nothing is written.
  */
 import type { Secrets } from '../../platform/index.ts';
 import type { WrittenField } from '../../shared/writing.ts';
-import { createFileWriter, readJson } from '../base/files.ts';
+import { createFileWriter, type FileWriter, readJson } from '../base/files.ts';
 
 export type Words = { url: string; fields: WrittenField[] };
 
 const DELAY_MS = 2000;
 
 export class LastLetters {
-  readonly #file: string;
+  readonly #file: string | null;
   readonly #secrets: Secrets;
+  /** Whether the tab is open, if only asleep. */
+  readonly #isTab: (tabId: string) => boolean;
   /** By tab. */
   readonly #letters = new Map<string, Words>();
-  /** Tabs whose words are of the last run, and which have not been opened since. */
-  readonly #waiting = new Set<string>();
-  readonly #writer: ReturnType<typeof createFileWriter>;
+  /** Open tabs whose page is gone. */
+  readonly #left = new Set<string>();
+  readonly #writer: FileWriter | null;
   #isRead = false;
 
-  /** `isTab` says whether there still is such a tab. */
-  constructor(file: string, secrets: Secrets, isTab: (tabId: string) => boolean) {
+  constructor(file: string | null, secrets: Secrets, isTab: (tabId: string) => boolean) {
     this.#file = file;
     this.#secrets = secrets;
-    this.#writer = createFileWriter(
-      file,
-      () => {
-        for (const tabId of this.#waiting) if (!isTab(tabId)) this.#forget(tabId);
-        const letters = Array.from(this.#letters, ([tabId, { url, fields }]) => [tabId, { url, fields }]);
-        return { sealed: Buffer.from(secrets.encrypt(JSON.stringify(letters))).toString('base64') };
-      },
-      { delayMs: DELAY_MS, secret: true },
-    );
-  }
-
-  /** What the last run has left for the tab. Given out once. */
-  take(tabId: string): Words | undefined {
-    this.#read();
-    return this.#waiting.delete(tabId) ? this.#letters.get(tabId) : undefined;
+    this.#isTab = isTab;
+    const sealed = () => {
+      const letters = Array.from(this.#letters, ([tabId, { url, fields }]) => [tabId, { url, fields }]);
+      return { sealed: Buffer.from(secrets.encrypt(JSON.stringify(letters))).toString('base64') };
+    };
+    this.#writer = file ? createFileWriter(file, sealed, { delayMs: DELAY_MS, secret: true }) : null;
   }
 
   set(tabId: string, words: Words): void {
     this.#read();
-    this.#waiting.delete(tabId);
+    this.#left.delete(tabId);
     this.#letters.set(tabId, words);
     this.#save();
+  }
+
+  /** The page is gone, but not by a wish to be rid of its words. */
+  leave(tabId: string): void {
+    this.#left.add(tabId);
+    this.#save();
+  }
+
+  /** What the tab's last page has left, given out once. */
+  take(tabId: string): Words | undefined {
+    this.#read();
+    return this.#left.delete(tabId) ? this.#letters.get(tabId) : undefined;
   }
 
   delete(tabId: string): void {
@@ -54,30 +58,31 @@ export class LastLetters {
   }
 
   close(): void {
-    this.#writer.close();
+    this.#writer?.close();
   }
 
   #forget(tabId: string): boolean {
-    this.#waiting.delete(tabId);
+    this.#left.delete(tabId);
     return this.#letters.delete(tabId);
   }
 
   #save(): void {
-    if (this.#secrets.available) this.#writer.schedule();
+    for (const tabId of this.#left) if (!this.#isTab(tabId)) this.#forget(tabId);
+    if (this.#secrets.available) this.#writer?.schedule();
   }
 
   /** The keyring may open long after the start, when the user has typed its password. */
   #read(): void {
-    if (this.#isRead || !this.#secrets.available) return;
+    if (this.#isRead || !this.#file || !this.#secrets.available) return;
     this.#isRead = true;
-    const left = readJson(this.#file, (content) => {
+    const letters = readJson(this.#file, (content) => {
       const { sealed } = content as { sealed: string };
       return JSON.parse(this.#secrets.decrypt(Buffer.from(sealed, 'base64'))) as [string, Words][];
     });
-    for (const [tabId, words] of left ?? []) {
+    for (const [tabId, words] of letters ?? []) {
       if (this.#letters.has(tabId)) continue;
       this.#letters.set(tabId, words);
-      this.#waiting.add(tabId);
+      this.#left.add(tabId);
     }
   }
 }
