@@ -185,3 +185,6 @@ export type SmallWindowScript = (
   send: (channel: string, ...args: unknown[]) => void,
   on: (channel: string, listener: (...args: unknown[]) => void) => void,
 ) => void;
+
+/** Waits until the page's first frame is drawn: the second frame begins once the first one has been handed on. */
+export const DRAWN = 'new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))';

@@ -19,7 +19,8 @@ import { makeElement, prepareNext, takeElement } from './next-element.ts';
 import { layOver, placeOver } from './page-over.ts';
 import { pageRoom } from './page-room.ts';
 import { floatPopup } from './popup-frame.ts';
-import { DRAWN, firstPicture } from './keyboard/first-picture.ts';
+import { DRAWN } from '../../shared/page-scripts.ts';
+import { firstPicture } from './keyboard/first-picture.ts';
 import { letFieldGo } from './keyboard/focus.ts';
 import type { CreateGuestView, GuestView, GuestViewEvents } from './guest-view.ts';
 

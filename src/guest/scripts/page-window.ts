@@ -5,14 +5,16 @@
 import type { EmbeddedPage, PageScripts } from '../../shared/page-scripts.ts';
 import { makeControlledFrame, type NewWindowEvent } from '../controlled-frame.ts';
 
-type Order = [
-  id: number,
-  command: string,
-  value: { wish: number; token: string; url: string; joined: boolean } | number,
-];
+/** `name`: of the element that it is for. */
+type Order = { name: string } & (
+  | { command: 'popup'; value: { wish: number; token: string; url: string; joined: boolean } }
+  | { command: 'refuse'; value: number }
+  | { command: 'keyboard' }
+);
 
 const run: PageScripts['page-window'] = ({ token, src, partition }: EmbeddedPage) => {
   const wishes = new Map<number, NewWindowEvent['window']>();
+  const elements = new Map<string, HTMLElement>(); // the engine takes the name away
   let lastWish = 0;
   const add = (name: string) => {
     const element = makeControlledFrame(partition, name);
@@ -24,24 +26,29 @@ const run: PageScripts['page-window'] = ({ token, src, partition }: EmbeddedPage
       document.dispatchEvent(new CustomEvent('wish', { detail: JSON.stringify([name, lastWish, wish]) }));
     });
     element.addEventListener('close', () => element.remove());
+    elements.set(name, element);
     document.querySelector('main')!.append(element);
     return element;
   };
   // An identity provider asks in a window of its own: it lies over the page that opened it until it closes itself.
   document.addEventListener('order', (event) => {
-    const [, command, value] = JSON.parse((event as CustomEvent<string>).detail) as Order;
-    if (command === 'refuse') wishes.get(value as number)?.discard();
-    if (command !== 'popup' || typeof value !== 'object') return;
-    const window = wishes.get(value.wish);
-    const popup = add(value.token);
-    if (value.joined) return window?.attach(popup);
+    const order = JSON.parse((event as CustomEvent<string>).detail) as Order;
+    if (order.command === 'keyboard') {
+      document.querySelector('main')!.className = 'drawn'; // only a page that is drawn gets it
+      elements.get(order.name)?.focus();
+    }
+    if (order.command === 'refuse') wishes.get(order.value)?.discard();
+    if (order.command !== 'popup') return;
+    const { wish, token, url, joined } = order.value;
+    const window = wishes.get(wish);
+    const popup = add(token);
+    popup.addEventListener('loadstop', () => popup.focus(), { once: true }); // so that people can type at once
+    if (joined) return window?.attach(popup);
     window?.discard();
-    popup.src = value.url;
+    popup.src = url;
   });
   document.addEventListener('DOMContentLoaded', () => {
-    const element = add(token);
-    element.addEventListener('loadstop', () => element.focus(), { once: true }); // so that people can type at once
-    element.src = src;
+    add(token).src = src;
   });
 };
 export default run;

@@ -1,8 +1,7 @@
 /** The colours that cover an app while its page loads: the app's own, made readable in both themes. */
 import type { SplashColors } from '../../shared/records.ts';
+import { WINDOW_COLOR } from '../../shared/window-color.ts';
 
-const SHELL_BG_LIGHT = '#f2f2f4';
-const SHELL_BG_DARK = '#08070a';
 const INK_ON_LIGHT = '#0b0a0d';
 const INK_ON_DARK = '#ffffff';
 const ORANGE = '#ff5500';
@@ -29,8 +28,8 @@ export function resolveSplash(colors: AppColors): SplashColors {
     normalizeHex(colors.backgroundColorDark),
   ) ??
     bothBackgrounds(normalizeHex(colors.themeColor), normalizeHex(colors.themeColorDark)) ?? [
-      SHELL_BG_LIGHT,
-      SHELL_BG_DARK,
+      WINDOW_COLOR.light,
+      WINDOW_COLOR.dark,
     ];
   const inkLight = floorInk(colors.foregroundColor, bgLight);
   const inkDark = floorInk(colors.foregroundColorDark, bgDark);

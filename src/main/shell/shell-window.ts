@@ -4,6 +4,7 @@ import { BRIDGE_HANDSHAKE_CHANNEL } from '../../shared/bridge/bridge-port-protoc
 import { mouseButtonToCommand } from '../../shared/keys.ts';
 import { beginsText } from '../../shared/page-key.ts';
 import type { FirstPage } from '../../shared/records.ts';
+import { WINDOW_COLOR } from '../../shared/window-color.ts';
 import { ulog } from '../base/ulog.ts';
 import { DEFAULT_LOCAL_ID, type Identity } from '../identities/index.ts';
 import type { Shell, ShellOpenOptions, ShellWindowContext } from './context.ts';
@@ -18,7 +19,6 @@ import { restorableBounds, sanitizeWindowViewState, type WinState } from './wind
 
 const DEFAULT_SIZE = { width: 1280, height: 820 };
 const CASCADE = 28;
-const BACKGROUND = { light: '#f2f2f4', dark: '#08070a' };
 
 export type NewWindow = {
   options: ShellOpenOptions;
@@ -94,7 +94,7 @@ function openWindow(
     session: identity.session,
     identity: identity.mark,
     bounds: { width, height, ...position },
-    background: () => (platform.theme.dark ? BACKGROUND.dark : BACKGROUND.light),
+    background: () => (platform.theme.dark ? WINDOW_COLOR.dark : WINDOW_COLOR.light),
     maxLive: env.QUIB_MAX_LIVE_TABS ?? '',
     quiet: options.quiet === true,
     first,

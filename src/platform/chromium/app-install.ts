@@ -26,8 +26,16 @@ export async function appOrigin(connection: Connection, profile: string, version
   return origin;
 }
 
-/** The place of a window that the engine needs for a second and nobody should see. */
-export const OFF_SCREEN = { newWindow: true, left: -4000, top: 0, width: 200, height: 100 };
+/** A window that the engine needs for a second and nobody should see. Some desktops keep every window on the screen, so it is put away too. */
+export const OFF_SCREEN = {
+  newWindow: true,
+  windowState: 'minimized',
+  background: true,
+  left: -4000,
+  top: 0,
+  width: 200,
+  height: 100,
+} as const;
 
 /** Minimises a window, for desktops that keep every window on the screen. */
 export function putAway(connection: Connection, targetId: string): void {

@@ -28,7 +28,7 @@ export function startScript(options: EngineOptions): string {
       ? [
           `export XDG_CONFIG_HOME=${quoted(join(profile, DESKTOP_FOLDER))}`,
           `export PATH=${quoted(join(profile, NO_TOOLS_FOLDER))}:"$PATH"`,
-          // A new window has the colour of the desktop's toolkit until its page is drawn.
+          // What the engine draws with the desktop's toolkit.
           ...(lastTheme(profile) === 'dark' ? ['export GTK_THEME="${GTK_THEME-Adwaita:dark}"'] : []),
         ]
       : []),
@@ -109,11 +109,11 @@ export function rememberTheme(profile: string, theme: string): void {
   }
 }
 
-function lastTheme(profile: string): string {
+export function lastTheme(profile: string): string {
   try {
     return readFileSync(join(profile, THEME_FILE), 'utf8');
   } catch {
-    return 'light'; // the first start
+    return ''; // the first start
   }
 }
 

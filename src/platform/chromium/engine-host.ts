@@ -104,6 +104,7 @@ export class EngineHost extends Emitter<EngineEvents> {
    * once.
    */
   createHidden = async (): Promise<string> => {
+    await this.#queue; // a window that is on its way saves the blank one
     const early = await this.#create({ hidden: true }).catch(() => null);
     if (early) return early;
     const opener = await this.#create(OFF_SCREEN);

@@ -17,6 +17,7 @@ import { homedir, hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
+import { WINDOW_COLOR } from '../../shared/window-color.ts';
 import { EngineError } from '../errors.ts';
 
 /** An engine that is asked to end writes what it still holds back, which takes a busy machine seconds; one that hangs is killed then. */
@@ -83,7 +84,7 @@ function placesForAddresses(profile: string): (() => void)[] {
  * The engine floats its own window buttons over the page unless the desktop's button layout is empty. Only the engine is told that it is,
  * through a configuration folder whose other entries are links to the user's.
  */
-export function linkDesktop(profile: string): void {
+export function linkDesktop(profile: string, theme: string): void {
   if (process.platform !== 'linux') return;
   const own = join(profile, DESKTOP_FOLDER);
   const users = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
@@ -91,12 +92,22 @@ export function linkDesktop(profile: string): void {
   linkEntries(users, own, ['gtk-3.0', 'gtk-4.0']);
   for (const toolkit of ['gtk-3.0', 'gtk-4.0']) {
     mkdirSync(join(own, toolkit), { recursive: true });
-    linkEntries(join(users, toolkit), join(own, toolkit), ['settings.ini']);
+    linkEntries(join(users, toolkit), join(own, toolkit), ['settings.ini', 'gtk.css']);
     const file = join(own, toolkit, 'settings.ini');
     if (!statSync(file, { throwIfNoEntry: false })?.size) writeFileSync(file, '[Settings]\ngtk-decoration-layout=:\n');
+    colorWindows(join(own, toolkit, 'gtk.css'), theme);
   }
   // With these the engine would enter the chrome page in the desktop's menu as an app of its own, which also takes seconds.
   withoutTools(join(profile, NO_TOOLS_FOLDER), ['xdg-desktop-menu', 'xdg-icon-resource']);
+}
+
+/** A new window has the colour of the desktop's toolkit until its page is drawn. In the first start that is the desktop's own. */
+function colorWindows(file: string, theme: string): void {
+  if (theme !== 'light' && theme !== 'dark') return;
+  const style = `.background { background: ${WINDOW_COLOR[theme]}; }\n`;
+  if (lstatSync(file, { throwIfNoEntry: false })?.isFile() && readFileSync(file, 'utf8') === style) return;
+  writeFileSync(`${file}.new`, style);
+  renameSync(`${file}.new`, file); // it may be a link to the user's own file
 }
 
 /** An engine that finds this folder first calls programs that do nothing. */

@@ -4,7 +4,7 @@ import type { Readable, Writable } from 'node:stream';
 import { EngineError } from '../errors.ts';
 import { Connection } from './connection.ts';
 import { type EngineProcess, lastStart, noteStart } from './early-engine.ts';
-import { type EngineOptions, programFor, startScript } from './engine-command.ts';
+import { type EngineOptions, lastTheme, programFor, startScript } from './engine-command.ts';
 import { clearRemains, LEAVING_MS, linkDesktop, preparations, waitForProfile } from './engine-profile.ts';
 import versions from './versions.json' with { type: 'json' };
 
@@ -41,7 +41,7 @@ export async function startEngine(
   }
   await waitForProfile(profile);
   for (const prepare of preparations(profile)) prepare();
-  linkDesktop(profile);
+  linkDesktop(profile, lastTheme(profile));
   return await greet(run(script), options, started);
 }
 

@@ -1,5 +1,9 @@
 /** A window that shows one web page below its title row, in the storage of a session: the sign-in page. */
 import { GUEST_NAME } from '../../shared/guest-wire.ts';
+import type { TimedKey } from '../../shared/page-key.ts';
+import { DRAWN } from '../../shared/page-scripts.ts';
+import type { SmallWindow } from '../window.ts';
+import type { Page } from './page.ts';
 import type { ScriptText } from './page-scripts.ts';
 import { prepareSmall } from './small-window.ts';
 import type { Launch } from './windows.ts';
@@ -34,8 +38,35 @@ export function preparePage(
   };
 }
 
+/**
+ * What is typed before the page can hear it comes to the window's own page. Tell the returned function each page that the window
+ * shows: as soon as that is drawn it gets the keyboard, and what was typed.
+ */
+export function keepEarlyKeys(window: SmallWindow): (page: Page) => void {
+  const early: TimedKey[] = [];
+  let drawn: Page | null = null;
+  const press = () => {
+    if (drawn && !drawn.destroyed) for (const key of early.splice(0)) drawn.press(key);
+  };
+  window.on('typed', (key) => {
+    early.push(key);
+    press();
+  });
+  return (page) => {
+    const look = async () => {
+      if (!(await page.run(`${DRAWN}.then(() => true)`).catch(() => false))) return; // it has gone on to another document
+      stop();
+      page.element?.tell('keyboard');
+      drawn = page;
+      press();
+    };
+    const stop = page.on('dom-ready', look);
+    if (page.url && !page.loading) void look();
+  };
+}
+
 const STYLE = `
 header { border-bottom: 1px solid var(--line); }
-main { position: relative; background: #fff; }
+main { position: relative; }
 controlledframe { position: absolute; inset: 0; width: 100%; height: 100%; }
 `;

@@ -15,7 +15,7 @@ import type { Guests } from './guests.ts';
 import type { Opener } from './open-from.ts';
 import type { Page } from './page.ts';
 import type { Target } from './page-link.ts';
-import type { PageWindowOptions } from './page-window.ts';
+import { keepEarlyKeys, type PageWindowOptions } from './page-window.ts';
 import type { Pages } from './pages.ts';
 import { connectSmall, placeOver } from './small-window.ts';
 import { NEW_TAB } from './stray-pages.ts';
@@ -27,6 +27,8 @@ const KEEP_MS = 2000;
 /** A page that dies again and again is loaded less and less often. */
 const CALM_MS = 60_000;
 const LONGEST_PAUSE_MS = 30_000;
+/** Under Wayland no program may bring out a window that was put away. */
+const CAN_BRING_OUT = !process.env.WAYLAND_DISPLAY;
 /** Somebody who pauses for longer has mostly ended a sentence, and is no longer typing. */
 const TYPING_MS = 800;
 
@@ -288,14 +290,13 @@ export class EngineWindows
   async openSmall(options: SmallWindowOptions): Promise<SmallWindow> {
     const { parent, manner = 'holds' } = options;
     const interruptsNobody = manner !== 'holds';
-    // Under Wayland no program may bring out a window that was put away.
-    const opensHidden = interruptsNobody && !process.env.WAYLAND_DISPLAY;
     if (interruptsNobody) await this.untilPause();
     options.signal?.throwIfAborted();
     if (parent?.destroyed) throw new PageGone('The window was closed before its question.');
     const typedIn = this.#pages.all().find(({ focused }) => focused);
     const shell = this.#shellInFront(parent);
     const below = parent ?? shell;
+    const opensHidden = (interruptsNobody || !below) && CAN_BRING_OUT;
     const window = new EngineWindow(
       ++this.#lastId,
       'small',
@@ -304,27 +305,20 @@ export class EngineWindows
     );
     const small = connectSmall(window, options, this.#channels, (key) => typedIn?.press(key));
     this.#add(window);
-    const shown = Promise.race([
-      new Promise((resolve) => {
-        window.contents.once('dom-ready', () => resolve(true));
-      }),
-      new Promise((resolve) => {
-        window.once('closed', () => resolve(false));
-      }),
-    ]);
+    const shown = hasContent(window);
     const bounds = below ? window.bounds : { width: options.width, height: options.height };
     const launch = this.#prepareSmall(options);
     if (opensHidden) await this.#open(window, { ...launch, hidden: bounds }, {});
     else await this.#open(window, { ...launch, from: shell && { page: shell.frame, place: window.bounds } }, bounds);
     if (!(await shown)) throw new PageGone('The window was closed while it opened.');
+    if (!below) await this.#center(window, options);
     if (opensHidden) {
       // The engine gives the keyboard to each window that it shows, and loses what is typed until that has its document.
-      await this.untilPause();
+      if (interruptsNobody) await this.untilPause();
       if (options.signal?.aborted) window.close();
       if (window.destroyed || options.signal?.aborted) throw new PageGone('The window was closed while it waited.');
       window.show();
     }
-    if (!below) await this.#center(window, options);
     return small;
   }
 
@@ -333,7 +327,7 @@ export class EngineWindows
     return shells.find((one) => one === wanted) ?? shells.find((one) => one.focused) ?? shells.at(-1);
   }
 
-  /** Resolves when the engine has the page, which still loads. */
+  /** Resolves when the engine has the page, which still loads. The window comes into sight with its title row. */
   async openPage(options: PageWindowOptions & { session: Session }): Promise<Window> {
     const session = options.session as Page['session'];
     const window = new EngineWindow(
@@ -348,15 +342,23 @@ export class EngineWindows
     small.onMessage((channel, ...wish) => {
       if (channel === 'new-window') wished?.(...(wish as Parameters<Guests['wished']>));
     });
+    const shows = keepEarlyKeys(small);
     const open = async (bounds: Partial<Rect>) => {
       const { launch, page, ...rest } = this.#preparePage(options, window.frame);
       wished = rest.wished;
-      await this.#open(window, launch, bounds);
-      window.contents = await page;
+      const shown = hasContent(window);
+      if (CAN_BRING_OUT) await this.#open(window, { ...launch, hidden: bounds }, {});
+      else await this.#open(window, launch, bounds);
+      if (await shown) {
+        if (bounds.x === undefined) await this.#center(window, options);
+        window.show();
+      }
+      const contents = await page;
+      window.contents = contents;
+      shows(contents);
     };
     await open({ width: options.width, height: options.height });
     this.#openers.set(window, open); // from now on somebody has it, and keeps it when the engine ends
-    await this.#center(window, options);
     return window;
   }
 
@@ -381,7 +383,10 @@ export class EngineWindows
     const [x, y, width, height] = (await window.frame.run(
       '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]',
     )) as [number, number, number, number];
-    window.setBounds(placeOver({ x, y, width, height }, size));
+    const place = placeOver({ x, y, width, height }, size);
+    // The engine moves no window that is out of sight, but its page can.
+    if (window.minimized) await window.frame.run(`moveTo(${place.x}, ${place.y})`);
+    else window.setBounds(place);
   }
 
   all(): Window[] {
@@ -404,6 +409,13 @@ export class EngineWindows
     return null;
   }
 }
+
+/** Resolves when the window's own page has its content, or with false when that will never be. */
+const hasContent = ({ frame }: EngineWindow): Promise<boolean> =>
+  new Promise((resolve) => {
+    frame.once('dom-ready', () => resolve(true));
+    frame.once('destroyed', () => resolve(false));
+  });
 
 /** A launch that can happen again: what the page is told before its first script replaces what it was told the time before. */
 function repeatable({ prepare, ...launch }: Launch): Launch {

@@ -6,7 +6,7 @@ import { passedOn, type TimedKey } from '../../../shared/page-key.ts';
 import { sharedTime } from '../../../shared/press-time.ts';
 import { navRef } from '../../state/refs.ts';
 import type { GuestView } from '../guest-view.ts';
-import { DRAWN } from './first-picture.ts';
+import { DRAWN } from '../../../shared/page-scripts.ts';
 import { giveKeyboard, pressedSince } from './focus.ts';
 
 /** For so long the visited page may take the keyboard back by itself; later it is the user who goes there. */
