@@ -199,8 +199,8 @@ export class GuestHost {
       page.view.on('keyboard-wish', giveAgain),
       followPage(page, { store, history, stoppedLoading: (id) => this.#settled(id) }),
     ];
-    // A page that was opened ahead of the frame may be in sight already.
-    if (tab?.app && page.view.url === '') stops.push(coverPage(page));
+    // The page that was opened ahead of the frame may be in sight already, and a cover would hide it again.
+    if (tab?.app && !page.frame.isConnected) stops.push(coverPage(page));
     this.#held.set(tabId, { page, stops });
     // counts as just used, or a tab that was opened in the background would be the first to go to sleep
     this.#mru = touchMru(this.#mru, tabId);

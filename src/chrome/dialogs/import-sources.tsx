@@ -1,15 +1,12 @@
 /** Where people bring the data of another browser from: a card for newcomers, and a block in the settings. */
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { BrowserDataCategory, BrowserDataSource } from '../../shared/import-records.ts';
-import { isSidebarFloating } from '../../shared/chrome-config.ts';
 import { ask, tell } from '../host/vantle.ts';
 import { onlyInOrdinaryWindows } from '../state/command.ts';
 import { reviewImport } from '../state/import-review.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
-import { Surface } from '../ui/surface.tsx';
 import './import.css';
 
-const GAP = 10;
 const CATEGORIES: Record<BrowserDataCategory, string> = {
   bookmarks: 'bookmarks',
   history: 'history',
@@ -62,7 +59,7 @@ const BrowserSourceList = ({ sources, reading, onImport }: SourceListProps) => (
 type Begun = Pick<BrowserDataSource, 'browser' | 'profile' | 'category'> & { taken: BrowserDataCategory[] };
 
 /**
- * The card for newcomers. It is offered once, until the user has looked at some data or says no. Whoever has taken one kind of data
+ * The card for newcomers. It has a place of its own in the sidebar, since it would lie over what one uses in pages. It is offered once, until the user has looked at some data or says no. Whoever has taken one kind of data
  * from a browser, such as bookmarks, is offered the other kinds until the end of this run.
  */
 export function BrowserDataOnboarding() {
@@ -126,30 +123,8 @@ function Offer({ begun, ...rest }: OfferProps) {
 
 function OfferCard({ sources, onPick, onDismiss }: Omit<OfferProps, 'begun'> & { sources: BrowserDataSource[] }) {
   const { reading, start } = useImport();
-  const card = useRef<HTMLDivElement>(null);
-  const besideSidebar = useStore(
-    (state) => !isSidebarFloating(state) && state.config.mode !== 'top' && state.config.side === 'right',
-  );
-  // Notices stand in the same corner, above the card.
-  useEffect(() => {
-    const { style } = document.documentElement;
-    const observer = new ResizeObserver(() => style.setProperty('--offer-h', `${card.current!.offsetHeight + GAP}px`));
-    observer.observe(card.current!);
-    return () => {
-      observer.disconnect();
-      style.removeProperty('--offer-h');
-    };
-  }, []);
   return (
-    <Surface
-      ref={card}
-      variant="toast"
-      className="import-card"
-      style={{ right: besideSidebar ? 'calc(18px + var(--sbw))' : 18 }}
-      role="region"
-      aria-label="Bring your browser data"
-      data-id="import-card"
-    >
+    <section className="import-card" aria-label="Bring your browser data" data-id="import-card">
       <h2>Bring your browser data</h2>
       <p>Choose a detected browser source. You’ll review categories before anything is added.</p>
       <BrowserSourceList
@@ -168,7 +143,7 @@ function OfferCard({ sources, onPick, onDismiss }: Omit<OfferProps, 'begun'> & {
           Choose another file…
         </button>
       </div>
-    </Surface>
+    </section>
   );
 }
 

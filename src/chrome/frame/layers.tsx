@@ -1,7 +1,7 @@
 import { host } from '#host';
-import { Suspense, useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { GuestPrompts } from '../dialogs/guest-prompts.tsx';
-import { later, loadWhenIdle } from '../ui/later.tsx';
+import { loadWhenIdle } from '../ui/later.tsx';
 import { watchModality } from '../ui/overlay/focus.ts';
 import { loadSiteNames } from '../ui/site-names.ts';
 import { TooltipHost } from '../ui/overlay/index.ts';
@@ -15,18 +15,12 @@ import { CmdK } from './palette/palette.tsx';
 import { Panels } from './panel.tsx';
 import { ToastLayer } from './toasts.tsx';
 
-const BrowserDataOnboarding = later(async () => (await import('../dialogs/import-sources.tsx')).BrowserDataOnboarding);
-
 /** What opens over the sidebar and the pages. Each part draws nothing until the store opens it. */
 export function FrameLayers() {
-  const [isIdle, setIdle] = useState(false);
   useEffect(loadWhenIdle, []);
   useEffect(watchModality, []);
   useEffect(() => {
-    const idle = requestIdleCallback(() => {
-      setIdle(true);
-      void loadSiteNames();
-    });
+    const idle = requestIdleCallback(() => void loadSiteNames());
     return () => cancelIdleCallback(idle);
   }, []);
   return (
@@ -41,11 +35,6 @@ export function FrameLayers() {
       <ToastLayer />
       <Dialogs />
       <GuestPrompts />
-      {isIdle ? (
-        <Suspense>
-          <BrowserDataOnboarding />
-        </Suspense>
-      ) : null}
       <TooltipHost />
     </>
   );

@@ -1,4 +1,13 @@
-import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type PointerEvent,
+  type ReactNode,
+  Suspense,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { effectiveSide } from '../../shared/chrome-config.ts';
 import type { SidebarMode } from '../../shared/records.ts';
 import { changeConfig } from '../state/config-writes.ts';
@@ -9,6 +18,7 @@ import { focusPage } from '../ui/focus-page.ts';
 import { standIn } from '../ui/overlay/focus.ts';
 import { useScrollPlace } from '../state/scroll-place.ts';
 import { giveSidebar } from '../ui/sidebar-room.ts';
+import { later } from '../ui/later.tsx';
 import { ChromeTransitionProvider } from '../ui/transitions.tsx';
 import '../ui/ui.css';
 import { AccountRow } from './account-row.tsx';
@@ -23,6 +33,8 @@ import { ToolRow, UrlButton } from './tool-row.tsx';
 import { TopBar } from './top-bar.tsx';
 import { useReveal } from './use-reveal.ts';
 import { WindowLabel } from './window-label.tsx';
+
+const BrowserDataOnboarding = later(async () => (await import('../dialogs/import-sources.tsx')).BrowserDataOnboarding);
 
 const MIN_WIDTH = 220;
 const MAX_WIDTH = 560;
@@ -59,13 +71,29 @@ const SHAPES = { full: '', min: 'rail', top: 'rail topmode' };
 
 const FullSidebar = ({ side }: { side: 'left' | 'right' }) => (
   <>
-    <SidebarBody />
+    <SidebarBody>
+      <ImportOffer />
+    </SidebarBody>
     <ResizeHandle side={side} />
   </>
 );
 
-/** Everything that the sidebar has room for in its full form, which is also a phone's drawer. */
-export function SidebarBody() {
+/** Shown once there is nothing more urgent to draw. */
+function ImportOffer() {
+  const [isIdle, setIdle] = useState(false);
+  useEffect(() => {
+    const idle = requestIdleCallback(() => setIdle(true));
+    return () => cancelIdleCallback(idle);
+  }, []);
+  return isIdle ? (
+    <Suspense>
+      <BrowserDataOnboarding />
+    </Suspense>
+  ) : null;
+}
+
+/** Everything that the sidebar has room for in its full form, which is also a phone's drawer. `children` stand below the lists. */
+export function SidebarBody({ children }: { children?: ReactNode }) {
   const lists = useRef<HTMLDivElement>(null);
   useScrollPlace('sb-scroll', lists);
   return (
@@ -80,6 +108,7 @@ export function SidebarBody() {
         <ChatSection />
         <TabList />
       </div>
+      {children}
       <footer className="sb-foot">
         <WindowLabel place="sidebar" />
         <AccountRow />

@@ -47,7 +47,7 @@ export class Launch {
     try {
       const signedIn = await this.hasQuibAuth();
       ulog('launch', `hasQuibAuth=${signedIn} → ${signedIn ? 'openBrowserShell' : 'openLoginGate'}`);
-      if (signedIn) return this.openBrowserShell(url, kind, more);
+      if (signedIn) return void this.openBrowserShell(url, kind, more);
       const gateUrl = quibAuthUrl(url, this.#deps.settings);
       this.#pendingOpen = url && !gateUrl ? { url, kind, more } : null;
       await this.openLoginGate(gateUrl);
@@ -122,13 +122,14 @@ export class Launch {
     bringToFront(target, env);
   }
 
-  openBrowserShell(url?: string, kind: OpenKind = 'normal', more: string[] = []): void {
+  openBrowserShell(url?: string, kind: OpenKind = 'normal', more: string[] = []): Window | null {
     const asked = switchValue(this.#deps.argv, 'url');
     const window = this.#open(
       'openBrowserShell',
       kind === 'external' && !asked ? { externalUrl: url } : { initialUrl: asked ?? url },
     );
     if (window) this.#openBehind(window, more);
+    return window;
   }
 
   #openBehind(window: Window, urls: string[]): void {
@@ -157,9 +158,15 @@ export class Launch {
       }
       const pending = this.#pendingOpen;
       this.#pendingOpen = null;
-      // The shell window is there before the gate goes, so there is never a moment without a window, which would quit.
-      this.openBrowserShell(pending?.url, pending?.kind, pending?.more);
-      gate.close();
+      // The gate stays until the shell window is drawn: without any window the browser would quit, and people would take it for gone.
+      void gate.contents.insertStyle('body > * { visibility: hidden !important }', { always: true }).catch(() => {}); // closed meanwhile
+      const window = this.openBrowserShell(pending?.url, pending?.kind, pending?.more);
+      if (!window) return gate.close();
+      const leave = () => {
+        for (const stop of stops) stop();
+        gate.close();
+      };
+      const stops = [window.once('show', leave), window.once('closed', leave)];
     };
     const stop = session.cookies.on('changed', ({ cookie, removed }) => {
       if (!removed && cookie.value && isAuthCookie(cookie, settings)) void enter();

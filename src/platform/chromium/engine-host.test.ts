@@ -102,16 +102,21 @@ test.each([
   ['a folder', null],
   ['damaged', 'isolated-app://damaged'],
   ['of an app that the engine does not have', `isolated-app://${'a'.repeat(56)}`],
+  ['the same, for who has yet to sign in', `isolated-app://${'a'.repeat(56)}`, true],
 ])(
   'a note about the installed page that is %s stops no start',
-  async (_, note) => {
+  async (_, note, isSignedOut = false) => {
     const userData = folder();
     const place = originNote(join(userData, 'engine'));
     mkdirSync(note === null ? place : dirname(place), { recursive: true });
     if (note !== null) writeFileSync(place, note);
     const platform = await startTestPlatform({ userData });
     try {
-      expect(await platform.openWindow().contents.run('typeof vantleBoot')).toBe('object');
+      if (isSignedOut) {
+        const page = { title: 'Sign in', url: 'about:blank', width: 460, height: 680 };
+        const gate = await platform.windows.openPage({ ...page, session: platform.sessions.default });
+        expect(await gate.contents.run('innerWidth > 0')).toBe(true);
+      } else expect(await platform.openWindow().contents.run('typeof vantleBoot')).toBe('object');
       expect([null, note]).not.toContain(knownOrigin(dirname(place)));
     } finally {
       await platform.end();

@@ -186,11 +186,12 @@ export class EngineHost extends Emitter<EngineEvents> {
     const manner = hidden ? ({ windowState: 'minimized', background: true } as const) : { focus: false };
     const place = x === undefined ? {} : { left: x, top: y };
     const url = `${this.origin}/${path}`;
-    const opened = connection.send('Target.createTarget', { url, newWindow: true, ...manner, ...size, ...place });
-    return this.#pageFor(
-      path,
-      opened.then(() => {}),
-    );
+    const open = async () => {
+      // Refused where the engine does not have the app, and answered once it has read its apps.
+      if (!this.#hasOpened) await connection.send('PWA.getOsAppState', { manifestId: `${this.origin}/` });
+      await connection.send('Target.createTarget', { url, newWindow: true, ...manner, ...size, ...place });
+    };
+    return this.#pageFor(path, open());
   }
 
   /** Waits for the page of a window, but not for ever: one that never shows must not keep all others waiting. */

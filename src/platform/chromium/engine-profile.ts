@@ -47,6 +47,7 @@ function preferences(profile: string): (() => void)[] {
     incognito: { mode_availability: 1 }, // so are private windows
     // Otherwise the engine asks its maker's server at each certificate that it refuses, and its page with the reason waits for the answer.
     alternate_error_pages: { enabled: false },
+    extensions: inside(known.extensions, { theme: inside((known.extensions as Known)?.theme, { system_theme: 1 }) }),
     // Stricter settings hide the machine from itself, and a shared screen comes from the window next door. Pages that may not
     // use the camera get made-up names in place of local addresses all the same.
     webrtc: { ip_handling_policy: 'default' },
@@ -63,6 +64,9 @@ function preferences(profile: string): (() => void)[] {
     },
   ];
 }
+
+type Known = Record<string, unknown> | undefined;
+const inside = (known: unknown, wanted: object) => ({ ...(known as object), ...wanted });
 
 /**
  * The engine keeps the icons of visited pages and all downloads with their addresses in its profile, those of private windows
@@ -104,7 +108,7 @@ export function linkDesktop(profile: string, theme: string): void {
 /** A new window has the colour of the desktop's toolkit until its page is drawn. In the first start that is the desktop's own. */
 function colorWindows(file: string, theme: string): void {
   if (theme !== 'light' && theme !== 'dark') return;
-  const style = `.background { background: ${WINDOW_COLOR[theme]}; }\n`;
+  const style = `.background, .view, entry, textview, text { background: ${WINDOW_COLOR[theme]}; }\n`;
   if (lstatSync(file, { throwIfNoEntry: false })?.isFile() && readFileSync(file, 'utf8') === style) return;
   writeFileSync(`${file}.new`, style);
   renameSync(`${file}.new`, file); // it may be a link to the user's own file

@@ -110,7 +110,12 @@ export class EngineWindows
     );
     this.#add(window);
     const launch = this.#prepareShell(options, window.frame);
-    const open = (bounds: Partial<Rect>) => this.#open(window, launch, bounds);
+    const open = async (bounds: Partial<Rect>) => {
+      // The engine would begin with place and size of the last window, the one to sign in. So this one comes into sight when it is drawn.
+      const place = bounds.x === undefined && CAN_BRING_OUT ? await this.#middle(bounds, window) : null;
+      if (place) await this.#open(window, { ...launch, hidden: place }, {});
+      else await this.#open(window, launch, bounds);
+    };
     this.#openers.set(window, open);
     watchPulse(window.frame);
     // Storage in memory ends with its last page. A private window without tabs is still the same session, so a hidden page keeps the
@@ -380,13 +385,17 @@ export class EngineWindows
   }
 
   async #center(window: EngineWindow, size: { width: number; height: number }): Promise<void> {
-    const [x, y, width, height] = (await window.frame.run(
-      '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]',
-    )) as [number, number, number, number];
-    const place = placeOver({ x, y, width, height }, size);
+    const place = placeOver(await screenOf(window), size);
     // The engine moves no window that is out of sight, but its page can.
     if (window.minimized) await window.frame.run(`moveTo(${place.x}, ${place.y})`);
     else window.setBounds(place);
+  }
+
+  /** The middle of the screen, if another window knows it. */
+  async #middle({ width = 0, height = 0 }: Partial<Rect>, window: EngineWindow): Promise<Rect | null> {
+    const other = [...this.#windows].find((one) => one !== window && one.frame.target);
+    const area = other && (await screenOf(other).catch(() => null)); // closed meanwhile
+    return area ? placeOver(area, { width: Math.min(width, area.width), height: Math.min(height, area.height) }) : null;
   }
 
   all(): Window[] {
@@ -409,6 +418,11 @@ export class EngineWindows
     return null;
   }
 }
+
+const screenOf = ({ frame }: EngineWindow): Promise<Rect> =>
+  frame.run(
+    '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })',
+  ) as Promise<Rect>;
 
 /** Resolves when the window's own page has its content, or with false when that will never be. */
 const hasContent = ({ frame }: EngineWindow): Promise<boolean> =>
