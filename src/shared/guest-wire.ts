@@ -11,6 +11,10 @@ export const GUEST_PORT = 'quib:guests';
 export const GUEST_NAME = 'quib-guest:';
 /** The window around the chrome page may have changed. */
 export const WINDOW_CHANNEL = 'quib:window';
+/** Keys that came to a window before its frame could hear them. They are pressed there once more. */
+export const EARLY_KEYS = 'quib:early-keys';
+/** The event in the window's document that says that the frame hears keys. */
+export const HEARS_KEYS = 'quib:hears-keys';
 /** Tells the chrome page whether a question holds its window. Back comes that somebody has pressed there all the same. */
 export const WINDOW_HELD = 'quib:window-held';
 

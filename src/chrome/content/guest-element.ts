@@ -99,6 +99,9 @@ export function openFirstGuest(): void {
   for (const event of made.unheard) made.element.dispatchEvent(event);
 }
 
+/** Whether a new tab with this address takes over the page that was opened ahead of the frame. */
+export const isOpenedAhead = (url: string): boolean => first?.url === url;
+
 /** The window shows another page after all. */
 export function dropFirstGuest(): void {
   first?.guest.element.parentElement?.remove();

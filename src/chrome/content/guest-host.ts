@@ -29,7 +29,7 @@ import type { ChromeState } from '../state/types.ts';
 import { coverPage } from './app-cover.ts';
 import { ClosedPages } from './closed-pages.ts';
 import { pruneDockStatuses, setDockMedia } from '../state/dock-status.ts';
-import { dropFirstGuest } from './guest-element.ts';
+import { dropFirstGuest, isOpenedAhead } from './guest-element.ts';
 import { followFilm } from './floating-film.ts';
 import type { CreateGuestView, GuestView } from './guest-view.ts';
 import { hasKeyboard, isPressedFor, leaveField, leaveKeyboard } from './keyboard/focus.ts';
@@ -186,6 +186,7 @@ export class GuestHost {
     const behind = known.entries.slice(0, known.index + (tab?.title ? 1 : 0)); // a tab without a title has never shown its address
     const past = wish === undefined ? known : pastOf(wish, { backStack: behind });
     const url = this.#threats.refuses(tabId, wish ?? address) ? 'about:blank' : (wish ?? address);
+    const isAhead = isOpenedAhead(url);
     const page = new TabPage({ tabId, create, url, past });
     if (wish === undefined) page.pendingRestore = history.tabPlace(tabId, address);
     const giveAgain = () => {
@@ -200,7 +201,7 @@ export class GuestHost {
       followPage(page, { store, history, stoppedLoading: (id) => this.#settled(id) }),
     ];
     // The page that was opened ahead of the frame may be in sight already, and a cover would hide it again.
-    if (tab?.app && !page.frame.isConnected) stops.push(coverPage(page));
+    if (tab?.app && !isAhead) stops.push(coverPage(page));
     this.#held.set(tabId, { page, stops });
     // counts as just used, or a tab that was opened in the background would be the first to go to sleep
     this.#mru = touchMru(this.#mru, tabId);

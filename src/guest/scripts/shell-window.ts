@@ -3,13 +3,18 @@
  * to the main process, says when the window around the page may have changed, which the engine does not, and lays a sheet over it while a
  * question waits. The first visited page waits for this script, so it holds nothing that can come later.
  */
-import { GUEST_PORT, WINDOW_CHANNEL, WINDOW_HELD } from '../../shared/guest-wire.ts';
+import { EARLY_KEYS, GUEST_PORT, HEARS_KEYS, WINDOW_CHANNEL, WINDOW_HELD } from '../../shared/guest-wire.ts';
+import { type PageKey, pageKey, type TimedKey } from '../../shared/page-key.ts';
+import { SAME_PRESS_MS, sharedTime } from '../../shared/press-time.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { reportContextMenu } from '../context-menu.ts';
 import { installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
 import { replaceTypedWords } from '../typed-word.ts';
 
+const MODIFIERS = /^(Shift|Control|Alt|AltGraph|Meta|Dead|Process|Unidentified)$/;
+/** As if somebody had typed fast: presses of long ago would count for nothing, and two at the same time for one. */
+const APART_MS = SAME_PRESS_MS + 5;
 const LOOKS = 20;
 const LOOK_MS = 500;
 
@@ -21,6 +26,7 @@ const run: PageScripts['shell-window'] = (windowKeys) => {
   lendPort();
   watchWindow();
   lieUnderQuestions();
+  keepEarlyKeys();
   addEventListener('load', paintEdge);
 };
 export default run;
@@ -110,6 +116,40 @@ function lieUnderQuestions(): void {
     document.body.append(sheet);
     sheet.showModal();
   });
+}
+
+/**
+ * People type as soon as they see a window, and the frame comes a moment later. What they press until then is pressed again, and what they
+ * press meanwhile after it.
+ */
+function keepEarlyKeys(): void {
+  let early: PageKey[] = [];
+  let again: TimedKey[] = [];
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const keep = (event: KeyboardEvent) => {
+    if (!event.isTrusted || event.isComposing || MODIFIERS.test(event.key)) return;
+    const time = sharedTime(event.timeStamp);
+    const index = again.findIndex((sent) => sent.key.code === event.code && Math.abs(sent.time - time) < SAME_PRESS_MS);
+    if (index >= 0) {
+      again.splice(0, index + 1);
+      if (again.length === 0) queueMicrotask(pressAgain); // after the page has heard this one
+      return;
+    }
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    early.push(pageKey(event));
+  };
+  const pressAgain = () => {
+    clearTimeout(timer);
+    if (early.length === 0) return removeEventListener('keydown', keep, true);
+    const first = sharedTime() - early.length * APART_MS;
+    again = early.map((key, index) => ({ key, time: first + index * APART_MS }));
+    early = [];
+    quibHost.send(EARLY_KEYS, again);
+    timer = setTimeout(pressAgain, LOOK_MS); // a page that has got the keyboard hears the rest itself
+  };
+  addEventListener('keydown', keep, true);
+  document.addEventListener(HEARS_KEYS, pressAgain, { once: true });
 }
 
 /** The engine draws the window's edge in the colour that the document names. The browser's frame sees to that itself (window-rim.ts). */

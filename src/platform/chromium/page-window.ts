@@ -57,6 +57,7 @@ export function keepEarlyKeys(window: SmallWindow): (page: Page) => void {
       if (!(await page.run(`${DRAWN}.then(() => true)`).catch(() => false))) return; // it has gone on to another document
       stop();
       page.element?.tell('keyboard');
+      if (!page.focused) await new Promise((resolve) => page.once('focus', () => resolve(null)));
       drawn = page;
       press();
     };

@@ -1,8 +1,9 @@
 /** Desktop windows: each is one page of the installed app, opened one after another. */
 
 import { setTimeout as delay } from 'node:timers/promises';
-import { WINDOW_CHANNEL } from '../../shared/guest-wire.ts';
+import { EARLY_KEYS, WINDOW_CHANNEL } from '../../shared/guest-wire.ts';
 import { HOST_WORLD } from '../../shared/host-wire.ts';
+import type { TimedKey } from '../../shared/page-key.ts';
 import type { Contents } from '../contents.ts';
 import { PageGone } from '../errors.ts';
 import { Emitter } from '../events.ts';
@@ -101,6 +102,9 @@ export class EngineWindows
       'chrome',
       ({ contents }) => void (contents.window as EngineWindow).refresh().catch(() => {}),
     );
+    channels.listen(EARLY_KEYS, 'chrome', ({ contents }, keys) => {
+      for (const key of keys as TimedKey[]) (contents as Page).press(key);
+    });
   }
 
   openShell(options: ShellWindowOptions): Window {
@@ -112,7 +116,7 @@ export class EngineWindows
     const launch = this.#prepareShell(options, window.frame);
     const open = async (bounds: Partial<Rect>) => {
       // The engine would begin with place and size of the last window, the one to sign in. So this one comes into sight when it is drawn.
-      const place = bounds.x === undefined && CAN_BRING_OUT ? await this.#middle(bounds, window) : null;
+      const place = bounds.x === undefined && CAN_BRING_OUT ? await this.#middle(bounds) : null;
       if (place) await this.#open(window, { ...launch, hidden: place }, {});
       else await this.#open(window, launch, bounds);
     };
@@ -391,9 +395,9 @@ export class EngineWindows
     else window.setBounds(place);
   }
 
-  /** The middle of the screen, if another window knows it. */
-  async #middle({ width = 0, height = 0 }: Partial<Rect>, window: EngineWindow): Promise<Rect | null> {
-    const other = [...this.#windows].find((one) => one !== window && one.frame.target);
+  /** The middle of the screen, if a small window knows it. */
+  async #middle({ width = 0, height = 0 }: Partial<Rect>): Promise<Rect | null> {
+    const other = [...this.#windows].find(({ kind, frame }) => kind === 'small' && frame.target);
     const area = other && (await screenOf(other).catch(() => null)); // closed meanwhile
     return area ? placeOver(area, { width: Math.min(width, area.width), height: Math.min(height, area.height) }) : null;
   }
