@@ -28,7 +28,7 @@ const KEEP_MS = 2000;
 /** A page that dies again and again is loaded less and less often. */
 const CALM_MS = 60_000;
 const LONGEST_PAUSE_MS = 30_000;
-/** Under Wayland no program may bring out a window that was put away. */
+/** Under Wayland no program may bring out a window that was put away, or take the keyboard later. */
 const CAN_BRING_OUT = !process.env.WAYLAND_DISPLAY;
 /** Somebody who pauses for longer has mostly ended a sentence, and is no longer typing. */
 const TYPING_MS = 800;
@@ -114,20 +114,18 @@ export class EngineWindows
     );
     this.#add(window);
     const launch = this.#prepareShell(options, window.frame);
-    const open = async (bounds: Partial<Rect>) => {
+    const open = async (bounds: Partial<Rect>, quiet = false) => {
       // The engine would begin with place and size of the last window, the one to sign in. So this one comes into sight when it is drawn.
       const place = bounds.x === undefined && CAN_BRING_OUT ? await this.#middle(bounds) : null;
       if (place) await this.#open(window, { ...launch, hidden: place }, {});
-      else await this.#open(window, launch, bounds);
+      else await this.#open(window, { ...launch, quiet }, bounds);
     };
-    this.#openers.set(window, open);
+    this.#openers.set(window, (bounds) => open(bounds));
     watchPulse(window.frame);
     // Storage in memory ends with its last page. A private window without tabs is still the same session, so a hidden page keeps the
     // storage.
     if (!options.session.persistent) window.contents.on('stop-loading', () => void this.#keepStorage(window));
-    // Under Wayland no program may take the keyboard later.
-    const quiet = options.quiet === true && !process.env.WAYLAND_DISPLAY;
-    void this.#open(window, { ...launch, quiet }, options.bounds);
+    void open(options.bounds, options.quiet === true && CAN_BRING_OUT);
     return window;
   }
 
