@@ -4,7 +4,8 @@
  * question waits. The first visited page waits for this script, so it holds nothing that can come later.
  */
 import { EARLY_KEYS, GUEST_PORT, HEARS_KEYS, WINDOW_CHANNEL, WINDOW_HELD } from '../../shared/guest-wire.ts';
-import { type PageKey, pageKey, type TimedKey } from '../../shared/page-key.ts';
+import { habitualCommand, keyToCommand } from '../../shared/keys.ts';
+import { type PageKey, pageKey, passedOn, type TimedKey } from '../../shared/page-key.ts';
 import { SAME_PRESS_MS, sharedTime } from '../../shared/press-time.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { reportContextMenu } from '../context-menu.ts';
@@ -12,7 +13,6 @@ import { installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
 import { replaceTypedWords } from '../typed-word.ts';
 
-const MODIFIERS = /^(Shift|Control|Alt|AltGraph|Meta|Dead|Process|Unidentified)$/;
 /** As if somebody had typed fast: presses of long ago would count for nothing, and two at the same time for one. */
 const APART_MS = SAME_PRESS_MS + 5;
 const LOOKS = 20;
@@ -127,7 +127,9 @@ function keepEarlyKeys(): void {
   let again: TimedKey[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   const keep = (event: KeyboardEvent) => {
-    if (!event.isTrusted || event.isComposing || MODIFIERS.test(event.key)) return;
+    const isCommand = keyToCommand(event) ?? habitualCommand(event, navigator.platform.startsWith('Mac'));
+    const key = isCommand ? pageKey(event) : passedOn(event);
+    if (!event.isTrusted || !key) return;
     const time = sharedTime(event.timeStamp);
     const index = again.findIndex((sent) => sent.key.code === event.code && Math.abs(sent.time - time) < SAME_PRESS_MS);
     if (index >= 0) {
@@ -137,7 +139,7 @@ function keepEarlyKeys(): void {
     }
     event.preventDefault();
     event.stopImmediatePropagation();
-    early.push(pageKey(event));
+    early.push(key);
   };
   const pressAgain = () => {
     clearTimeout(timer);
