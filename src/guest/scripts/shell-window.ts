@@ -26,7 +26,7 @@ const run: PageScripts['shell-window'] = (windowKeys) => {
   lendPort();
   watchWindow();
   lieUnderQuestions();
-  keepEarlyKeys();
+  if (windowKeys) keepEarlyKeys(); // other programs' pages hear keys at once
   addEventListener('load', paintEdge);
 };
 export default run;
