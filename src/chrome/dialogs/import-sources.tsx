@@ -65,7 +65,6 @@ type Begun = Pick<BrowserDataSource, 'browser' | 'profile' | 'category'> & { tak
 export function BrowserDataOnboarding() {
   const isAllowed = canImportBrowserData();
   const isPrimary = useStore((state) => state.primaryWindow);
-  const isFree = useStore(({ ui }) => !ui.quibMenu && !ui.cmdk && !ui.dialog && !ui.reader && !ui.bookmarkImportReview);
   const hasReview = useStore(({ ui }) => !!ui.bookmarkImportReview);
   const hasImported = useStore(({ ui }) => !!ui.hasImported);
   const isEligible = isAllowed && isPrimary;
@@ -87,7 +86,7 @@ export function BrowserDataOnboarding() {
   useEffect(() => {
     if (hasImported) setBegun((old) => old && { ...old, taken: [...old.taken, old.category] });
   }, [hasImported]);
-  if (!isEligible || !isFree || (done !== false && !begun)) return null;
+  if (!isEligible || hasReview || (done !== false && !begun)) return null;
   return (
     <Offer
       begun={done ? begun : null}
