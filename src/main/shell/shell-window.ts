@@ -199,8 +199,14 @@ function followFocus(context: ShellWindowContext): void {
 }
 
 /** The window that was opened by key from another one, which still hears what is typed for it. */
-const nextWindow = perWindow<{ win: Window; isTyped?: true } | null>(() => null);
-export const sendTypedTo = (context: ShellWindowContext, win: Window): void => nextWindow.set(context, { win });
+const nextWindow = perWindow<{ win: Window; isTyped?: true; hasCome?: true } | null>(() => null);
+export function sendTypedTo(context: ShellWindowContext, win: Window): void {
+  const next: ReturnType<typeof nextWindow.of> = { win };
+  nextWindow.set(context, next);
+  win.once('focus', () => {
+    next.hasCome = true;
+  });
+}
 
 function followNavigationKeys(context: ShellWindowContext): void {
   const { shell, win, send, disposables } = context;
@@ -212,7 +218,9 @@ function followNavigationKeys(context: ShellWindowContext): void {
   };
   win.on('app-command', run);
   win.on('focus', () => {
-    if (nextWindow.of(context)) void win.contents.send('quib:keep-keys', Date.now()); // what is typed from now on is for this window again
+    const next = nextWindow.of(context);
+    if (next && !next.hasCome) return; // the keyboard only moves between this window's own pages, late on a busy machine
+    if (next) void win.contents.send('quib:keep-keys', Date.now()); // what is typed from now on is for this window again
     stay();
   });
   win.on('typed', (typed) => {
