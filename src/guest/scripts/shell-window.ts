@@ -130,10 +130,8 @@ function keepEarlyKeys(): void {
     const isCommand = keyToCommand(event) ?? habitualCommand(event, navigator.platform.startsWith('Mac'));
     const key = isCommand ? pageKey(event) : passedOn(event);
     if (!event.isTrusted || !key) return;
-    const time = sharedTime(event.timeStamp);
-    const index = again.findIndex((sent) => sent.key.code === event.code && Math.abs(sent.time - time) < SAME_PRESS_MS);
-    if (index >= 0) {
-      again.splice(0, index + 1);
+    if (again[0]?.key.code === event.code) {
+      again.shift();
       if (again.length === 0) queueMicrotask(pressAgain); // after the page has heard this one
       return;
     }
