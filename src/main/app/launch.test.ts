@@ -34,7 +34,10 @@ function desktop({
       destroyed: false,
       show() {},
       focus() {},
-      contents: { url, loading: false, once() {}, load: async (page: string) => void gate.pages.push(page) },
+      contents: {
+        ...{ url, loading: false, once() {}, insertStyle: async () => {} },
+        load: async (page: string) => void gate.pages.push(page),
+      },
       close: () => {
         gate.closed = true;
         events.emit('closed');
