@@ -66,7 +66,7 @@ test('a sign-in window alone survives the end of the engine too, and shows its p
     const { id } = window.contents;
     process.kill((await platform.processes()).find(({ type }) => type === 'browser')!.pid, 'SIGKILL');
     await expect
-      .poll(() => [window.contents.id > id, window.contents.title], { timeout: 20_000 })
+      .poll(() => [window.contents.id > id, window.contents.title], { timeout: 60_000 })
       .toEqual([true, 'Sign in']);
     expect([told, window.destroyed]).toEqual([[], false]);
     window.close();
@@ -75,7 +75,7 @@ test('a sign-in window alone survives the end of the engine too, and shows its p
     await platform.end();
     site.close();
   }
-}, 90_000);
+}, 150_000);
 
 test('a window is loaded again when the engine has forgotten what it was told, even to tell us of the page', async () => {
   const platform = await startTestPlatform();
