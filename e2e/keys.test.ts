@@ -82,8 +82,8 @@ test('an address typed right after Ctrl+N opens in the new window, also when the
   await (await app.tab('One')).hasKeyboard();
   await frame.press('Control+l');
   await frame.until("document.activeElement.matches('.cmdk input')");
-  await frame.press('Control+n');
-  await frame.type('alpha.test/form?title=Two\n');
+  // All at once: on a slow machine the new window would have the keyboard before the last letter, and only a real one moves there.
+  await Promise.all(['Control+n', ...'alpha.test/form?title=Two', 'Enter'].map((key) => frame.press(key)));
   await app.tab('Two');
   expect(await frame.text()).not.toContain('Two');
 });
