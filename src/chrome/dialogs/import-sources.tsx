@@ -59,8 +59,9 @@ const BrowserSourceList = ({ sources, reading, onImport }: SourceListProps) => (
 type Begun = Pick<BrowserDataSource, 'browser' | 'profile' | 'category'> & { taken: BrowserDataCategory[] };
 
 /**
- * The card for newcomers. It has a place of its own in the sidebar, since it would lie over what one uses in pages. It is offered once, until the user has looked at some data or says no. Whoever has taken one kind of data
- * from a browser, such as bookmarks, is offered the other kinds until the end of this run.
+ * The card for newcomers. It has a place of its own in the sidebar, since it would lie over what one uses in pages. It is offered once, until
+ * the user has looked at some data or says no. Whoever has taken one kind of data from a browser, such as bookmarks, is offered the other kinds
+ * until the end of this run.
  */
 export function BrowserDataOnboarding() {
   const isAllowed = canImportBrowserData();
