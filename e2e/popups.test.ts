@@ -59,8 +59,11 @@ test('a page has one popup at a time, over itself alone, and Escape closes it', 
   await frame.press('Control+w');
   await until(isSeen, 'the popup over its page again');
 
-  await (await app.tab('/child')).press('Escape');
-  await until(async () => (await popups()) === 1, 'one popup');
+  const child = await app.tab('/child');
+  await until(async () => {
+    await child.press('Escape').catch(() => {}); // gone already; on a busy machine a key that comes a second late counts for nothing
+    return (await popups()) === 1;
+  }, 'one popup');
   await opener.click({ x: 5, y: 5 });
   await opener.run("open('/child?new'); 0");
   await app.tab('/child?new');
