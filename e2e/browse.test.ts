@@ -48,15 +48,19 @@ test('pages open from the address field, from links and from another start of th
 
 test("a private window knows nothing of the other windows' cookies", async () => {
   const app = await sharedApp('https://alpha.test/page');
+  const sentTo = async (address: string) => {
+    const page = await app.tab(address);
+    return page.until<string>("document.readyState === 'complete' && sent.textContent");
+  };
   await go(app, 'https://alpha.test/cookie?first');
   await app.tab('cookie?first');
   await go(app, 'https://alpha.test/cookie?second');
-  expect(await (await app.tab('cookie?second')).run('sent.textContent')).toContain('seen=1');
+  expect(await sentTo('cookie?second')).toContain('seen=1');
 
   await (await app.window()).press('Control+Shift+n');
   await until(async () => (await app.windows()).length === 2, 'a private window');
   await go(app, 'https://alpha.test/cookie?private', 1);
-  expect(await (await app.tab('cookie?private')).run('sent.textContent')).toBe('none');
+  expect(await sentTo('cookie?private')).toBe('none');
 });
 
 test('a site that refuses the connection says so and can be tried again', async () => {

@@ -9,6 +9,7 @@ import type { Page } from '../harness/page.ts';
 import { type Browser, openOurs, openStock } from './browsers.ts';
 import { measureCalls } from './calls.ts';
 import { measureDevices } from './devices.ts';
+import { openEngineAlone } from './engine-alone.ts';
 import { measureTabSwitch } from './tab-switch.ts';
 
 type Measure = {
@@ -38,6 +39,12 @@ const measures: Measure[] = [
     unit: 'ms',
     take: firstPaint,
     other: () => openOurs({ adblock: false }),
+  },
+  {
+    name: 'start beside the engine alone',
+    unit: 'ms',
+    take: firstPaint,
+    other: openEngineAlone,
   },
   {
     name: 'new tab to its load event',
