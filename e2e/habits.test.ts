@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { until } from './harness/page.ts';
 
 /** What people do without thinking, in one sitting. */
 test('typing into a new tab, correcting an address, zooming and answering a page work as hands expect', async () => {
@@ -28,10 +27,8 @@ test('typing into a new tab, correcting an address, zooming and answering a page
 
   const width = await page.run<number>('innerWidth');
   const frameWidth = await frame.run('innerWidth');
-  await until(async () => {
-    await page.press('Control+='); // a busy machine may let one go stale
-    return page.run<boolean>(`new Promise((resolve) => setTimeout(() => resolve(innerWidth < ${width}), 300))`);
-  }, 'a larger page');
+  await page.press('Control+=');
+  await page.until(`innerWidth < ${width}`);
   expect(await frame.run('innerWidth')).toBe(frameWidth);
   await page.press('Control+0');
   await page.until(`innerWidth === ${width}`);
