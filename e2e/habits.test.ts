@@ -17,13 +17,12 @@ test('typing into a new tab, correcting an address, zooming and answering a page
   await frame.until("document.querySelector('[data-id=address]')?.textContent.includes('closed.test/typo')");
   await frame.press('Control+l');
   await frame.until("document.activeElement.value === 'https://closed.test/typo'");
-  await frame.type('alpha.test/page?title=Found\n');
-  const page = await app.tab('Found');
-
-  await page.run("location.href = '/never'");
+  await frame.type('alpha.test/hurries?title=Found\n');
+  await frame.until("document.querySelector('[data-id=address]')?.textContent.includes('Found')");
   await frame.until("document.querySelector('[data-id=address] .spinner')");
-  await page.press('Escape');
+  await frame.press('Escape'); // the engine gives it to the page, which has the keyboard by now or soon
   await frame.until("!document.querySelector('[data-id=address] .spinner')");
+  const page = await app.tab('Found');
 
   const width = await page.run<number>('innerWidth');
   const frameWidth = await frame.run('innerWidth');

@@ -212,13 +212,16 @@ export class App implements AsyncDisposable {
    */
   async #find(kinds: string[], address: string, holds = 'true'): Promise<Page> {
     let seen: string[] = [];
+    // The list may name an address while the document before is still there. What the engine shows of a failure has no address itself.
+    const there = `(location.protocol === 'chrome-error:' ? performance.getEntriesByType('navigation')[0].name : location.href)`;
+    const arrived = `document.readyState !== 'loading' && ${there}.includes(${JSON.stringify(address)})`;
     const find = async () => {
       const targets = (await this.#targets()).filter(({ type }) => kinds.includes(type));
       seen = targets.map(({ url }) => url);
       for (const { targetId } of targets.filter(({ url }) => url.includes(address))) {
         const page = await this.#page(targetId);
         try {
-          if (await page.run(`document.readyState !== 'loading' && ${holds}`)) return page;
+          if (await page.run(`${arrived} && ${holds}`)) return page;
         } catch (error) {
           this.#pages.delete(targetId);
           throw error;

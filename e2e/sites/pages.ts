@@ -50,6 +50,10 @@ export const pages: Record<string, Page> = {
     about: 'Keeps the size that its first script found',
     body: '<script>const room = `${innerWidth} ${innerHeight}`</script><a id="next" target="_blank" href="/room?title=Behind">Next</a>',
   },
+  '/hurries': {
+    about: 'Goes on with its first script, to a page that never comes',
+    body: '<script>location.href = "/never"</script><p>Words that can be read meanwhile</p>',
+  },
   '/leads-on': {
     about: 'Goes on to a plain page with its first script, as short links do',
     body: '<script>location.replace("/page?title=Arrived")</script>',

@@ -36,7 +36,10 @@ export function forEachDocument(run: () => void): void {
 export function installHost(): Voice | null {
   if ((globalThis as { quibHost?: PageHost }).quibHost) return null;
   const early: string[] = [];
-  let write = (text: string): void => void early.push(text);
+  let write = (text: string): void => {
+    early.push(text);
+    connect(); // the way may be there already, while the main process can tell us nothing
+  };
   // Only documents with much to say gain by packing; for all others it takes longer.
   const { host, voice, receive } = makeHost((message) =>
     write((globalThis.quibWiden ? pack : JSON.stringify)(message)),

@@ -2,7 +2,7 @@
 
 /** The engine's name for the world of our scripts. */
 export const HOST_WORLD = 'quib';
-/** What its messages go through: a global there that the engine makes when the main process connects the document. */
+/** What its messages go through: a global there that the engine makes when the main process asks for it. */
 export const BINDING = 'quibSend';
 
 /**
