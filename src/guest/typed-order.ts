@@ -9,25 +9,37 @@ const KEPT_MS = 3000;
 
 const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'AltGraph', 'CapsLock', 'Control', 'Alt', 'Meta']);
 
+type Letter = { letter: string; time: number };
 /** The letters typed last, in the order in which they stand in the text. */
-let last: { letter: string; time: number }[] = [];
+let last: Letter[] = [];
+/** The letter that is just being pressed. Whoever else hears the key may keep it from the text. */
+let pressed: Letter | null = null;
 
 export function keepTypedOrder(): void {
   addEventListener('mousedown', () => (last = []), { capture: true, passive: true });
+  addEventListener('beforeinput', putInOrder, true);
 }
 
 export function noteTyped(event: KeyboardEvent): void {
   const time = event.timeStamp; // of the press, also for a letter that was passed on
   if (MODIFIERS.has(event.key)) return; // it is on its way to a letter
   const letter = passedOn(event)?.text;
-  if (!letter || letter === '\r') {
-    last = [];
-    return;
-  }
-  last = last.filter((typed) => time - typed.time < KEPT_MS);
+  pressed = letter && letter !== '\r' ? { letter, time } : null;
+  if (!pressed) last = [];
+}
+
+function putInOrder(event: InputEvent): void {
+  const typed = pressed;
+  pressed = null;
+  if (!event.isTrusted || !typed || event.data !== typed.letter) return;
+  const { letter, time } = typed;
+  last = last.filter((other) => time - other.time < KEPT_MS);
   const place = last.findLastIndex((typed) => typed.time <= time) + 1;
   const later = last.slice(place).map((typed) => typed.letter);
-  if (later.length > 0 && insertBefore(later.join(''), letter)) event.preventDefault();
+  if (later.length > 0 && insertBefore(later.join(''), letter)) {
+    event.preventDefault();
+    event.stopImmediatePropagation(); // editors would insert it too
+  }
   last.splice(place, 0, { letter, time });
 }
 

@@ -9,6 +9,8 @@ export type GuestViewEvents = {
   /** The main process knows the guest from now on; `id` is set. */
   attached: [];
   'start-loading': [];
+  /** The page is on its way to another document; also told while the one before still loads. */
+  'sets-out': [];
   /**
    * A new document or an address changed in place. Never the engine's own error page. `remembered`: loaded anew for a step in
    * the history, so that it stands at its top.

@@ -44,7 +44,7 @@ function setUp() {
     tell('navigate', { url, inPage: false, mainFrame: true, ...more });
     tell('stop-loading');
   };
-  return { view, tell, arrive, history, tabId: tab.id, tab: () => store.getState().tabs[0]! };
+  return { page, view, tell, arrive, history, tabId: tab.id, tab: () => store.getState().tabs[0]! };
 }
 
 test('a page that cannot be loaded is no page the tab has been to', () => {
@@ -79,4 +79,22 @@ test('a page that is loaded again for a step back stands where it was left, and 
   view.stacks = { fwdStack: [`${a}#other`] };
   arrive(a, { remembered: true });
   expect(view.run).toHaveBeenCalledWith(expect.stringContaining('window.scrollTo(0, 70)'));
+});
+
+test('a page that is sent on takes keys once its next document is drawn, though the load before ends late', async () => {
+  const { page, view, tell, arrive } = setUp();
+  arrive(a);
+  await page.picture;
+  expect(page.takesKeys).toBe(true);
+  page.load(b);
+  tell('stop-loading'); // of the first page
+  expect(page.takesKeys).toBe(false);
+  const drawn = Promise.withResolvers<null>();
+  view.run.mockReturnValue(drawn.promise);
+  tell('sets-out');
+  arrive(b);
+  expect(page.takesKeys).toBe(false);
+  drawn.resolve(null);
+  await page.picture;
+  expect(page.takesKeys).toBe(true);
 });

@@ -4,7 +4,7 @@ import type { PaneRect } from '../../shared/split.ts';
 import { paneFrameCss } from '../../shared/split.ts';
 import type { ClosedFormState, ClosedTabScroll } from '../state/closed-navigation.ts';
 import { buildClosedFormRestoreScript } from './closed-form-state.ts';
-import { firstPicture } from './keyboard/first-picture.ts';
+import { firstPicture, nextPicture } from './keyboard/first-picture.ts';
 import type { CreateGuestView, GuestView } from './guest-view.ts';
 import { pagesOver } from './page-over.ts';
 import { answerField, askToLeave, isAskedToLeave } from './page-dialog.ts';
@@ -37,8 +37,8 @@ export class TabPage {
   readonly view: GuestView;
   /** The addresses before the one that the page opened with, oldest first. */
   readonly behind: readonly string[];
-  /** Settles when the page's first document can hear keys. */
-  readonly firstPicture: Promise<void>;
+  /** Settles when the document that the browser has sent the page to last can hear keys. */
+  picture: Promise<void>;
   #isDrawn = false;
   pendingRestore: PendingRestore | null = null;
   /** The address of the last failed load, until the page stops loading. */
@@ -54,6 +54,8 @@ export class TabPage {
   /** The address that the browser has sent the page to, until it is there, and the one that it was on its way to before. */
   #target: string | null;
   #overtaken: string | null = null;
+  /** False until the page has set out for `#target`: an end that is told before is that of the address before. */
+  #hasSetOut = true;
   /** Where the page was placed last; empty while hidden. The engine starts a page with its sound on, like one that is shown. */
   #placed = 'new';
 
@@ -75,15 +77,27 @@ export class TabPage {
     // A blank page tells only that it is attached.
     for (const event of [url === 'about:blank' ? 'attached' : 'start-loading', 'load-failed'] as const)
       this.view.on(event, () => this.#started());
-    this.view.on('navigate', ({ url: arrived, mainFrame }) => {
-      if (mainFrame && (arrived !== this.#overtaken || arrived === this.#target)) this.#target = null;
+    this.view.on('navigate', ({ url: arrived, mainFrame, inPage }) => {
+      if (!mainFrame || this.#target === null || (arrived === this.#overtaken && arrived !== this.#target)) return;
+      this.#target = null;
+      if (!inPage && this.#isDrawn) this.picture = this.#draws(nextPicture(this.view));
+    });
+    this.view.on('sets-out', () => {
+      this.#hasSetOut = true;
+    });
+    this.view.on('load-failed', ({ url: failed }) => {
+      if (failed === this.#target) this.#hasSetOut = true; // no page can open it
     });
     this.view.on('stop-loading', () => {
-      this.#target = null;
+      if (this.#hasSetOut) this.#target = null;
     });
-    this.firstPicture = firstPicture(this.view, url).then(() => {
-      this.#isDrawn = true;
-    });
+    this.picture = this.#draws(firstPicture(this.view, url));
+  }
+
+  async #draws(picture: Promise<void>): Promise<void> {
+    this.#isDrawn = false;
+    await picture;
+    this.#isDrawn = true;
   }
 
   /** Whether the page has not answered for a while. */
@@ -173,6 +187,7 @@ export class TabPage {
   load(url: string): void {
     this.#overtaken = this.#target;
     this.#target = url;
+    this.#hasSetOut = false;
     if (this.#isOnItsWay) this.view.load(url);
     else this.#next = url;
   }

@@ -81,6 +81,7 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
   };
   function arrive() {
     tell('start-loading');
+    tell('sets-out');
     setTimeout(() => {
       view.url = entries[index]!;
       element.textContent = view.url;

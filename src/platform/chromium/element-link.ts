@@ -20,6 +20,9 @@ export function linkElement(page: Page, owner: Page, token: string): void {
   const tell = (event: string, payload: unknown = null) => owner.send(GUEST_PORT, event, token, payload, state());
   if (owner.kind === 'chrome') page.shown = false; // until the page's element says that it is shown
   page.on('start-loading', () => tell('start-loading'));
+  page.on('navigation-start', ({ mainFrame, sameDocument }) => {
+    if (mainFrame && !sameDocument) tell('sets-out');
+  });
   page.on('committed', ({ url, sameDocument, mainFrame, remembered }) => {
     if (mainFrame && !sameDocument) page.touched = page.written = false;
     tell('navigate', { url, inPage: sameDocument, mainFrame, remembered });

@@ -94,7 +94,7 @@ test.each<[string, Step[]]>([
   one.pages.on('created', (page) => page.on('failed-load', ({ code }) => told.push(`failed ${code}`)));
   for (const step of steps) void one[step]();
   await expect.poll(() => one.sent).toContain('guest Page.navigate https://a.test/');
-  expect(one.told).toEqual(['attached', 'start-loading', 'load-failed', 'stop-loading']);
+  expect(one.told).toEqual(['attached', 'start-loading', 'sets-out', 'load-failed', 'stop-loading']);
   expect(told).toEqual(['failed -3']);
 });
 

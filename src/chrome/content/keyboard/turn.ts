@@ -85,8 +85,9 @@ export class KeyboardTurn {
       if (this.#pages.store.getState().activeTabId === page.tabId && this.isFree(null)) this.give(page);
       else if (this.#coming?.page === page) this.#coming.keys.stop();
     };
-    const stops = (['navigate', 'stop-loading'] as const).map((event) => page.view.on(event, look));
-    void page.firstPicture.then(look);
+    const lookOnceDrawn = () => void page.picture.then(look);
+    const stops = [page.view.on('navigate', lookOnceDrawn), page.view.on('stop-loading', look)];
+    lookOnceDrawn();
     void lettersToCome()?.then(look);
   }
 
