@@ -17,8 +17,9 @@ test('typing into a new tab, correcting an address, zooming and answering a page
   await frame.until("document.querySelector('[data-id=address]')?.textContent.includes('closed.test/typo')");
   await frame.press('Control+l');
   await frame.until("document.activeElement.value === 'https://closed.test/typo'");
+  const hurriesOn = app.sites.next('/never');
   await frame.type('alpha.test/hurries?title=Found\n');
-  await frame.until("document.querySelector('[data-id=address]')?.textContent.includes('Found')");
+  await hurriesOn;
   await frame.until("document.querySelector('[data-id=address] .spinner')");
   await frame.press('Escape'); // the engine gives it to the page, which has the keyboard by now or soon
   await frame.until("!document.querySelector('[data-id=address] .spinner')");
