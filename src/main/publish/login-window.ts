@@ -43,7 +43,7 @@ export async function openLoginWindow(
   contents.on('committed', ({ url: reached, mainFrame }) => mainFrame && look(reached));
   ends.defer(
     session.onRequest([CALLBACK], (request) => {
-      if (request.contents === contents && request.mainFrame) look(request.url);
+      if (request.contents === window.contents && request.mainFrame) look(request.url);
       return undefined;
     }),
   );

@@ -11,6 +11,8 @@ import { isRunning } from './engine-profile.ts';
 import { knownOrigin, originNote } from './head-start.ts';
 import { serveSite, startTestPlatform } from './testing/site.ts';
 
+type Platform = Awaited<ReturnType<typeof startTestPlatform>>;
+
 const folders: string[] = [];
 const folder = () => {
   folders.push(mkdtempSync(join(tmpdir(), 'quib-engine-')));
@@ -77,26 +79,44 @@ test('a sign-in window alone survives the end of the engine too, and shows its p
   }
 }, 150_000);
 
-test('a window is loaded again when the engine has forgotten what it was told, even to tell us of the page', async () => {
-  const platform = await startTestPlatform();
-  const originalSend = Connection.prototype.send;
-  const send = vi.spyOn(Connection.prototype, 'send');
-  try {
-    let forgotten = 0;
-    send.mockImplementation(function (this: Connection, method, params, sessionId) {
-      if (sessionId && /^Page\.(enable|addScript)/.test(method) && ++forgotten <= 3) return Promise.resolve({});
-      return originalSend.call(this, method, params, sessionId);
-    });
-    const window = platform.openWindow();
-    await expect
-      .poll(() => window.contents.run('typeof vantleBoot').catch(() => null), { timeout: 15_000 })
-      .toBe('object');
-    expect(forgotten).toBeGreaterThan(3);
-  } finally {
-    send.mockRestore();
-    await platform.end();
-  }
-}, 60_000);
+test.each([
+  ['a window', /^Page\.(enable|addScript)/, (platform: Platform) => platform.openWindow()],
+  [
+    'a sign-in window',
+    /^Page\.addScript/,
+    (platform: Platform) =>
+      platform.windows.openPage({
+        title: 'Sign in',
+        url: 'data:text/html,<script>vantleBoot = {}</script>',
+        width: 460,
+        height: 680,
+        session: platform.sessions.default,
+      }),
+  ],
+])(
+  '%s is loaded again when the engine has forgotten what it was told, even to tell us of the page',
+  async (_, commands, open) => {
+    const platform = await startTestPlatform();
+    const originalSend = Connection.prototype.send;
+    const send = vi.spyOn(Connection.prototype, 'send');
+    try {
+      let forgotten = 0;
+      send.mockImplementation(function (this: Connection, method, params, sessionId) {
+        if (sessionId && commands.test(method) && ++forgotten <= 3) return Promise.resolve({});
+        return originalSend.call(this, method, params, sessionId);
+      });
+      const window = await open(platform);
+      await expect
+        .poll(() => window.contents.run('typeof vantleBoot').catch(() => null), { timeout: 15_000 })
+        .toBe('object');
+      expect(forgotten).toBeGreaterThan(3);
+    } finally {
+      send.mockRestore();
+      await platform.end();
+    }
+  },
+  60_000,
+);
 
 test.each([
   ['a folder', null],

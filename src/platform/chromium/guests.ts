@@ -88,6 +88,14 @@ export class Guests {
     return this.announce(token, element).whenPaired();
   }
 
+  /** Announces an element that each document of its window makes anew, and tells of every page that it gets. */
+  expectEach(token: string, owner: Page, came: (page: Page) => void): void {
+    this.expect(token, { owner, page: null }).then(came, () => {}); // the document went before the page came
+    owner.onceLeft(() => {
+      if (owner.target) this.expectEach(token, owner, came);
+    });
+  }
+
   /** The page of an element that `expect` was called for wants a window of its own. */
   wished(token: string, wish: number, request: Wish): void {
     const guest = this.#guests.get(token);

@@ -250,13 +250,10 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     smallSession: sessions.default,
     prepareShell,
     prepareSmall: (small) => prepareSmall(small, theme(), scriptText),
-    preparePage(page, frame) {
+    preparePage(page, frame, shows) {
       const { launch, token } = preparePage(page, frame.session.enginePartition, theme(), scriptText);
-      return {
-        launch,
-        page: guests.expect(token, { owner: frame, page: null }),
-        wished: (...wish) => guests.wished(...wish),
-      };
+      guests.expectEach(token, frame, shows);
+      return { launch, wished: (...wish) => guests.wished(...wish) };
     },
   });
   const hidden = new HiddenPages({ pages, guests, windows });

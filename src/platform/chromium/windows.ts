@@ -44,12 +44,13 @@ export type Launch = {
   /** The window opens without the keyboard. */
   quiet?: boolean;
 };
+/** `shows` hears of each page that the window gets: another one when the window had to be loaded again. */
 export type PreparePage = (
   options: PageWindowOptions & { session: Session },
   frame: Page,
+  shows: (page: Page) => void,
 ) => {
   launch: Launch;
-  page: Promise<Page>;
   wished: Guests['wished'];
 };
 /** Opens a window of the app and answers its page, still loading, and the address that it loads. */
@@ -349,9 +350,16 @@ export class EngineWindows
     small.onMessage((channel, ...wish) => {
       if (channel === 'new-window') wished?.(...(wish as Parameters<Guests['wished']>));
     });
-    const shows = keepEarlyKeys(small);
+    const passKeys = keepEarlyKeys(small);
     const open = async (bounds: Partial<Rect>) => {
-      const { launch, page, ...rest } = this.#preparePage(options, window.frame);
+      const first = Promise.withResolvers<void>();
+      first.promise.catch(() => {}); // the window may be gone before anybody waits
+      window.frame.disposables.defer(() => first.reject(new PageGone('The window was closed before its page came.')));
+      const { launch, ...rest } = this.#preparePage(options, window.frame, (page) => {
+        window.contents = page;
+        passKeys(page);
+        first.resolve();
+      });
       wished = rest.wished;
       const shown = hasContent(window);
       if (CAN_BRING_OUT) await this.#open(window, { ...launch, hidden: bounds }, {});
@@ -360,9 +368,7 @@ export class EngineWindows
         if (bounds.x === undefined) await this.#center(window, options);
         window.show();
       }
-      const contents = await page;
-      window.contents = contents;
-      shows(contents);
+      await first.promise;
     };
     await open({ width: options.width, height: options.height });
     this.#openers.set(window, open); // from now on somebody has it, and keeps it when the engine ends
@@ -377,10 +383,7 @@ export class EngineWindows
     );
     window.frame.once('destroyed', () => window.gone());
     window.visible = false; // small windows open out of sight and are shown once they are drawn
-    const ready = new Promise((resolve) => {
-      window.frame.once('dom-ready', () => resolve(null));
-      window.once('closed', () => resolve(null));
-    });
+    const ready = hasContent(window);
     await this.#open(window, { ...this.#prepareSmall(options), hidden: {} }, {});
     await ready;
     return window;
@@ -426,10 +429,17 @@ const screenOf = ({ frame }: EngineWindow): Promise<Rect> =>
     '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })',
   ) as Promise<Rect>;
 
-/** Resolves when the window's own page has its content, or with false when that will never be. */
+/**
+ * Resolves when a small window has its content, or with false when that will never be. One that came up empty is loaded again, and must
+ * not be used until then.
+ */
 const hasContent = ({ frame }: EngineWindow): Promise<boolean> =>
   new Promise((resolve) => {
-    frame.once('dom-ready', () => resolve(true));
+    const stop = frame.on('dom-ready', async () => {
+      if (!(await frame.run("document.querySelector('main') !== null").catch(() => false))) return;
+      stop();
+      resolve(true);
+    });
     frame.once('destroyed', () => resolve(false));
   });
 
