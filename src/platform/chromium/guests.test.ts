@@ -8,6 +8,8 @@ import { click, openGuest, press, serveSite, startTestPlatform, type TestPlatfor
 let platform: TestPlatform;
 let window: Window;
 let site: Awaited<ReturnType<typeof serveSite>>;
+/** Takes what the server answers to a link. */
+const link = Promise.withResolvers<() => void>();
 /** Until then the server keeps quiet. */
 const later = Promise.withResolvers<void>();
 const names = (told: unknown[][]) =>
@@ -19,6 +21,7 @@ beforeAll(async () => {
     '/b': '<title>B</title>b',
     '/moved': (_request, response) => void response.writeHead(302, { location: '/b' }).end(),
     '/later': (_request, response) => void later.promise.then(() => response.end('later')),
+    '/link': (_request, response) => link.resolve(() => response.end('link')),
     '/nothing': (_request, response) => void response.writeHead(204).end(),
     '/strict': (_request, response) =>
       void response
@@ -69,6 +72,21 @@ test('a load tells its events in order, with address, history and loading right 
     await guest.view('back()');
   });
   expect(back.findLast(([event]) => event === 'navigate')?.slice(2, 4)).toEqual([`${site.origin}/a`, false]);
+}, 60_000);
+
+test('who goes elsewhere while the page behind a link is just coming gets there', async () => {
+  const guest = await openGuest(platform, window, `${site.origin}/a`);
+  await guest.settled();
+  // The page is so slow to leave that the second wish comes in its last moment.
+  await guest.page.run(`addEventListener('pagehide', () => {
+    const end = Date.now() + 1000;
+    while (Date.now() < end);
+  });
+  location.href = '/link'; 0`);
+  (await link.promise)();
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await guest.view(`load('${site.origin}/b')`);
+  await expect.poll(() => guest.page.url, { timeout: 20_000 }).toBe(`${site.origin}/b`);
 }, 60_000);
 
 test.each([

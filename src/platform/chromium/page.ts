@@ -19,6 +19,7 @@ import { Emitter, type Unlisten } from '../events.ts';
 import type { Inspection } from '../inspection.ts';
 import type { Picture } from '../pictures.ts';
 import type { Point, Window } from '../window.ts';
+import { AskedLoad } from './asked-load.ts';
 import { capture, type CaptureOptions } from './capture.ts';
 import { PageCertificates } from './certificates.ts';
 import type { PageChannels } from './channels.ts';
@@ -109,6 +110,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     emit: (...event) => this.emit(...event),
     retries: (failure) => this.serverLogins.retries(failure) || this.#certificates.retries(failure),
   });
+  readonly #asked = new AskedLoad(this.#link.send);
   readonly #certificates = new PageCertificates(this, this.#link.send, this.#loads);
   readonly serverLogins = new PageServerLogins(this, this.#link.send);
   /** The processes of the pages that this one holds, and its own. */
@@ -263,6 +265,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       case 'Page.frameStartedNavigating':
         if (params.frameId !== main || params.navigationType.includes('ameDocument')) return;
         this.#loads.started(params);
+        this.#asked.started(params, this.#loads.byPage);
         return this.serverLogins.leaves(this.#loads);
       case 'Page.frameRequestedNavigation':
         if (params.disposition === 'newTab' || params.disposition === 'newWindow') this.wantsWindow = true;
@@ -365,6 +368,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   aborted(failure: LoadFailure): void {
+    if (failure.mainFrame) this.#asked.ended();
     // Only the engine sees where a server leads, and what a frame begins with.
     if (failure.code === UNKNOWN_SCHEME) {
       this.told('outside', failure.url);
@@ -527,6 +531,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#address = fromEngineAddress(frame.url);
     this.#holder.#processes.forget(frame.id);
     this.#loads.committed(frame);
+    this.#asked.committed(frame);
     if (!this.#loads.onErrorPage) this.serverLogins.end();
     if (this.kind !== 'chrome' && !this.#loads.onErrorPage) void this.#readResponse(frame);
   }
@@ -562,14 +567,14 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   async load(url: string): Promise<void> {
     this.wanted = url;
     await this.#link.attached;
-    await this.#link.send('Page.navigate', { url: toEngineAddress(url) });
+    await this.#asked.ask(() => this.#link.send('Page.navigate', { url: toEngineAddress(url) }));
   }
 
   reload({ ignoreCache = false } = {}): void {
     this.#loads.reloads();
     this.#reloads = true;
     // Asked for an embedded page, the engine reloads the page that holds it (seen in 156).
-    if (this.element) this.element.tell('reload');
+    if (this.element) this.#asked.ask(() => this.element?.tell('reload'));
     else if (this.kind === 'hidden') void this.run('location.reload()').catch(() => {});
     else void this.#link.send('Page.reload', { ignoreCache });
   }
@@ -605,7 +610,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   #take({ id, url }: Step): void {
-    if (id !== undefined) void this.#link.send('Page.navigateToHistoryEntry', { entryId: id });
+    if (id !== undefined) void this.#asked.ask(() => this.#link.send('Page.navigateToHistoryEntry', { entryId: id }));
     else void this.load(url).catch(() => {});
   }
 

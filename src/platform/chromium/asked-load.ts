@@ -1,0 +1,56 @@
+/**
+ * The load that was asked for last. Where another document comes in just that moment, Chromium 156 waits for ever until the document before it
+ * agrees to go: who follows a link and then wants to go elsewhere would stay where the link leads. A stop ends that, and the load is asked for
+ * again.
+ */
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Fields, Send } from './connection.ts';
+
+const RETRY_MS = 25;
+/** The page may also be gone. */
+const MOST_TRIES = 40;
+
+export class AskedLoad {
+  readonly #send: Send;
+  #ask: (() => unknown) | null = null;
+  /** The newest load; null when the page itself has begun it. */
+  #loaderId: string | null = null;
+
+  constructor(send: Send) {
+    this.#send = send;
+  }
+
+  ask<Answer>(load: () => Answer): Answer {
+    this.#ask = load;
+    return load();
+  }
+
+  started({ loaderId }: Fields, byPage: boolean): void {
+    this.#loaderId = byPage ? null : loaderId;
+  }
+
+  committed({ loaderId }: Fields): void {
+    const load = this.#ask;
+    this.#ask = null;
+    if (load && this.#loaderId !== null && this.#loaderId !== loaderId) void this.#askAgain(load);
+  }
+
+  /** The user has stopped it, or there is nothing to load. */
+  ended(): void {
+    this.#ask = null;
+  }
+
+  async #askAgain(load: () => unknown): Promise<void> {
+    const begun = this.#loaderId;
+    const stop = () =>
+      this.#send('Page.stopLoading').then(
+        () => true,
+        () => false, // refused while one process takes the page over from another
+      );
+    for (let tries = 1; !(await stop()); tries++) {
+      if (tries > MOST_TRIES) return;
+      await delay(RETRY_MS);
+    }
+    if (this.#loaderId === begun && !this.#ask) this.ask(load);
+  }
+}
