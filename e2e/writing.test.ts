@@ -91,8 +91,9 @@ test('a rich text is there again for who comes back to it, is asked about before
   const frame = await app.window();
   const page = await app.tab('/letter');
   await page.click('#text');
-  await page.type('Dear Ada, how are you?');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))');
+  await page.type('Dear Ada, ');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // as long as a busy browser may take to watch the text
+  await page.type('how are you?');
   await page.run("location.href = '/page?title=Elsewhere'");
   await app.tab('Elsewhere');
   await frame.press('Alt+ArrowLeft');

@@ -49,8 +49,14 @@ export function guardWork(): void {
   });
 }
 
+/** Whether the page objects to being left. It may go right after that, so what stands in it is told first. */
+function wantsToStay(): boolean {
+  globalThis.quibTellWriting?.();
+  return objects(window);
+}
+
 /** Asks the page and the frames of its own site in it; others cannot be reached from here. */
-function wantsToStay(view: Window = window): boolean {
+function objects(view: Window): boolean {
   if (!view.navigator.userActivation.hasBeenActive) return false;
   (view as unknown as typeof globalThis).quibTold = true;
   const event = view.document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent;
@@ -61,7 +67,7 @@ function wantsToStay(view: Window = window): boolean {
     String(event.returnValue) !== '' ||
     Array.from({ length: view.length }, (_, index) => view[index]!).some((frame) => {
       try {
-        return wantsToStay(frame);
+        return objects(frame);
       } catch {
         return false;
       }

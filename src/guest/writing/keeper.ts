@@ -1,6 +1,6 @@
 /**
  * Tells what the user has written in the page, so that it can be filled in again when the page goes without their doing. It is looked at
- * at most once a second and while somebody is at work there, never on the way of a key.
+ * at most once a second and while somebody is at work there, never on the way of a key; and once more before the page is left.
  */
 import { type FieldPlace, WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { ownDocuments } from '../passwords/fields.ts';
@@ -57,6 +57,7 @@ export class Keeper {
         if (/^(fetch|xmlhttprequest|beacon)$/.test(initiatorType)) this.#sentAt = Math.max(this.#sentAt, startTime);
     }).observe({ type: 'resource' });
     globalThis.quibSavedWriting = () => this.#sentAt > this.#writtenAt;
+    globalThis.quibTellWriting = () => void this.#tell();
   }
 
   /** Follows the page and the frames of its own site. Called again when somebody writes in another frame. */
@@ -96,14 +97,20 @@ export class Keeper {
 
   #look(): void {
     const start = performance.now();
+    const size = this.#tell();
+    const end = performance.now();
+    const isWatched = end - this.#activeAt < WATCHED_MS;
+    const pause = Math.max(PAUSE_MS, (end - start) * SHARE, size / PACE);
+    this.#timer = isWatched ? setTimeout(() => this.#look(), pause) : undefined;
+  }
+
+  /** Answers how many signs that are. */
+  #tell(): number {
     const fields = this.#fields();
     const text = JSON.stringify(fields);
     if (text !== this.#told) quibHost.send(WRITTEN_FIELDS, fields);
     this.#told = text;
-    const end = performance.now();
-    const isWatched = end - this.#activeAt < WATCHED_MS;
-    const pause = Math.max(PAUSE_MS, (end - start) * SHARE, text.length / PACE);
-    this.#timer = isWatched ? setTimeout(() => this.#look(), pause) : undefined;
+    return text.length;
   }
 
   #fields(): WrittenField[] {

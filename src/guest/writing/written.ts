@@ -9,6 +9,8 @@ declare global {
   var quibWritten: Map<Place, string> | undefined;
   /** Whether the page has sent something to its server since the last letter. Only there once somebody has written. */
   var quibSavedWriting: (() => boolean) | undefined;
+  /** Tells the main process at once what stands in the fields. Only there once somebody has written. */
+  var quibTellWriting: (() => void) | undefined;
 }
 
 export const written = (): Map<Place, string> => (globalThis.quibWritten ??= new Map());

@@ -31,7 +31,8 @@ const lastOf = ({ shell, identity }: ShellWindowContext) => lastLetters.of(shell
 export const writing: Capability = {
   name: 'writing',
   start({ platform, contextOf }) {
-    return platform.channels.listen(WRITTEN_FIELDS, 'guest', ({ contents, frame }, fields) => {
+    return platform.channels.listen(WRITTEN_FIELDS, 'guest', ({ contents, frame, document }, fields) => {
+      if (document.gone.aborted) return; // the next page is there already, and these would count as its words
       const context = contents.window && contextOf(contents.window);
       const tabId = tabs.get(contents);
       if (context && frame.top && tabId) keep(context, tabId, contents, fields as WrittenField[]);
