@@ -13,7 +13,10 @@ const BLANK = 'about:blank';
 const ABORTED = -3;
 /** So much of the app's page, in width and in height, must show the provider's page: people overlook anything smaller. */
 const LEAST_IN_SIGHT = 0.2;
-/** For so long the app's calls wait for its own menu or dialog to go from above the provider's page. */
+/**
+ * For so long the app's calls wait for its own menu or dialog to go from above the provider's page, and for that to be drawn in the place
+ * that it has.
+ */
 const COVERED_MS = 5000;
 const LOOK_MS = 100;
 
@@ -126,7 +129,8 @@ export class ProviderPages {
   async #find(owner: ViewOwner, id: unknown, channel: string): Promise<Contents> {
     const view = typeof id === 'number' ? this.#viewOf(owner, id) : null;
     const until = Date.now() + COVERED_MS;
-    while (view?.place.covered && !view.isSeen && !view.contents.destroyed && Date.now() < until) await delay(LOOK_MS);
+    const isComing = () => view && !view.isSeen && (view.place.covered || isInSight(view.place));
+    while (isComing() && !view?.contents.destroyed && Date.now() < until) await delay(LOOK_MS);
     if (!view || view.contents.destroyed) throw new Error(`${channel}: webview ${String(id)} gone`);
     if (!view.isSeen) throw new Refusal('denied', `${channel}: ${UNSEEN}`);
     return view.contents;
@@ -149,9 +153,12 @@ const seenPart = ({ covered, ...place }: ViewPlace) => (covered ? { ...place, wi
  * Notes whether people have seen the provider's page in its place. Once they have, the app may lead it on while they look at another tab.
  */
 function look(view: View): void {
-  const { x, y, width, height } = view.place;
-  const inSight = (from: number, length: number) => Math.min(1, from + length) - Math.max(0, from) >= LEAST_IN_SIGHT;
-  view.isSeen = (view.isSeen || view.contents.shown) && !view.place.covered && inSight(x, width) && inSight(y, height);
+  view.isSeen = (view.isSeen || view.contents.shown) && !view.place.covered && isInSight(view.place);
+}
+
+function isInSight({ x, y, width, height }: ViewPlace): boolean {
+  const shows = (from: number, length: number) => Math.min(1, from + length) - Math.max(0, from) >= LEAST_IN_SIGHT;
+  return shows(x, width) && shows(y, height);
 }
 
 /** Lets the blank page pass too: apps begin with it, and put a page away by it. */

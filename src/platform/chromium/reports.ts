@@ -10,6 +10,12 @@ import type { FrameRecord } from './frames.ts';
 import type { Page } from './page.ts';
 import type { EngineWindows } from './windows.ts';
 
+/**
+ * What takes the page elsewhere comes after all that its window has yet to hear of the page: that somebody has written there, and that its
+ * document has come, which would end the question whether to leave.
+ */
+const LEADS_ON: ReadonlySet<string> = new Set(['reload', 'back', 'forward']);
+
 export function hearReports(channels: PageChannels, windows: EngineWindows): void {
   const hear = <Name extends keyof GuestReports>(
     name: Name,
@@ -44,7 +50,9 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
       keyboard.leaves(page);
       if (!frame.top) void page.send('quib:send-keys', time); // the keyboard may go through the page's other documents
     }
-    (page.window as EngineWindow | null)?.emit('app-command', command, page);
+    const tell = () => (page.window as EngineWindow | null)?.emit('app-command', command, page);
+    if (LEADS_ON.has(command)) page.inTurn(tell);
+    else tell();
   });
   hear('quib:typed', (page, _frame, typed) => {
     page.heard(true);
