@@ -48,8 +48,8 @@ export class EngineHost extends Emitter<EngineEvents> {
   #deaths: number[] = [];
   /** Settles when an engine that ended has a successor, or will have none. */
   #restart: Promise<void> = Promise.resolve();
-  /** A window has opened in this run: so the engine has the chrome page where we look for it. */
-  #hasOpened = false;
+  /** The last engine that has opened a window: it has read its apps, and has the chrome page where we look for it. */
+  #opened: Engine | null = null;
   #hasLookedAgain = false;
   /** Waits for the page of the window that is being opened. */
   #claim: Claim | null = null;
@@ -149,12 +149,12 @@ export class EngineHost extends Emitter<EngineEvents> {
           : this.#newPage(connection, path, from));
         prepare((method, fields = {}) => connection.send(method, fields, sessionId));
         void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
-        this.#hasOpened = true;
+        this.#opened = engine;
         return { connection, sessionId, targetId: targetInfo.targetId, url: targetInfo.url };
       } catch (error) {
         if (this.#stopping) throw error;
         if (error instanceof EngineGone) await engine?.ended;
-        else if (error instanceof ProtocolError && !this.#hasOpened && !this.#hasLookedAgain) {
+        else if (error instanceof ProtocolError && !this.#opened && !this.#hasLookedAgain) {
           // What we remember of the installed page is wrong, or the engine has lost it. A new start without the note finds out.
           this.#hasLookedAgain = true;
           rmSync(originNote(this.#options.profile), { force: true });
@@ -188,7 +188,7 @@ export class EngineHost extends Emitter<EngineEvents> {
     const url = `${this.origin}/${path}`;
     const open = async () => {
       // Refused where the engine does not have the app, and answered once it has read its apps.
-      if (!this.#hasOpened) await connection.send('PWA.getOsAppState', { manifestId: `${this.origin}/` });
+      if (this.#opened !== this.#engine) await connection.send('PWA.getOsAppState', { manifestId: `${this.origin}/` });
       await connection.send('Target.createTarget', { url, newWindow: true, ...manner, ...size, ...place });
     };
     return this.#pageFor(path, open());
