@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { openTab, type Page, until } from './harness/page.ts';
+import { answer } from './harness/prompts.ts';
 import { wav } from './sites/files.ts';
 
 const isOpen = (port: number): Promise<boolean> =>
@@ -60,6 +61,7 @@ test('an app serves a film to itself and to a tab, and its socket outlives a rel
   const alpha = await app.tab('alpha.test/page');
   expect(await alpha.run(film(url))).toBe('refused');
   expect(await alpha.run(`${seeks(`new Audio('${url}/tone.wav')`)}.catch(() => 'refused')`)).toBe('refused');
+  await answer(frame, 'Block'); // whether the page may reach this computer; every other site has to ask
   await openTab(frame, `${url}/tone.wav`);
   const tab = await app.tab(url);
   expect(await tab.run(seeks("document.querySelector('video, audio')"))).toEqual([600, 550]);
