@@ -103,7 +103,11 @@ export class Page {
       if (!element) return null;
       element.scrollIntoViewIfNeeded();
       const before = element.getBoundingClientRect();
-      await new Promise((resolve) => setTimeout(resolve, 30));
+      // The engine gives a page no press before it has drawn it, and people press what they see. Nothing is drawn out of sight.
+      await new Promise((resolve) => {
+        requestAnimationFrame(() => requestAnimationFrame(resolve));
+        setTimeout(resolve, 500);
+      });
       const { x, y, width, height } = element.getBoundingClientRect();
       return before.x === x && before.y === y && { x: x + width / 2, y: y + height / 2 };
     })()`);
