@@ -75,6 +75,14 @@ async function look(): Promise<{ outcome: string; menus: string }> {
   return { outcome: JSON.stringify([window, inPage, around]), menus };
 }
 
+/** A busy machine shows a question late, when the window is tidy already. */
+async function closeQuestions(): Promise<void> {
+  for (let left = await app.questions(); left > 0; left = await app.questions()) {
+    await (await app.page('blank.html')).press('Escape');
+    await expect.poll(() => app.questions()).toBeLessThan(left);
+  }
+}
+
 /** The window as every entry finds it: nothing open, and a page in front that has the keyboard. */
 async function tidy(after: string): Promise<void> {
   for (let last = '', now = ''; now === '' || now !== last; ) {
@@ -82,10 +90,7 @@ async function tidy(after: string): Promise<void> {
     now = (await look()).outcome;
     await new Promise((resolve) => setTimeout(resolve, 100));
   }
-  for (let left = await app.questions(); left > 0; left = await app.questions()) {
-    await (await app.page('blank.html')).press('Escape');
-    await expect.poll(() => app.questions()).toBeLessThan(left);
-  }
+  await closeQuestions();
   for (const targetId of (await app.windows()).slice(1)) await app.protocol.send('Target.closeTarget', { targetId });
   if (await frame.run('innerWidth > 1300')) await frame.run("vantle.invoke('toggle-fullscreen')");
   await frame.run("vantle.invoke('set-chrome-config', { mode: 'full', autohide: false, metrics: false })");
@@ -103,6 +108,7 @@ async function tidy(after: string): Promise<void> {
   if (!address || !isHere || !(await app.tabs()).some((url) => url.endsWith(address))) {
     address = `/article?visit=${++visits}`;
     await until(async () => {
+      await closeQuestions();
       if (await frame.run("!!document.querySelector('[role=dialog]:not(.cmdk)')")) await frame.press('Escape'); // see below
       await frame.press('Control+l');
       return frame.until("document.activeElement.matches('.cmdk input')", 3000).catch(() => false);
@@ -120,6 +126,7 @@ async function tidy(after: string): Promise<void> {
   }
   if (await frame.run("!!document.querySelector('.split-picker')")) return;
   await until(async () => {
+    await closeQuestions();
     if (await frame.run("!!document.querySelector('[role=dialog]')")) await frame.press('Escape'); // one that waited for a picture
     return page.run('document.hasFocus()');
   }, `the keyboard in the page after ${after}`);
