@@ -5,16 +5,18 @@
  */
 import { EARLY_KEYS, GUEST_PORT, HEARS_KEYS, WINDOW_CHANNEL, WINDOW_HELD } from '../../shared/guest-wire.ts';
 import { habitualCommand, keyToCommand } from '../../shared/keys.ts';
-import { type PageKey, pageKey, passedOn, type TimedKey } from '../../shared/page-key.ts';
-import { SAME_PRESS_MS, sharedTime } from '../../shared/press-time.ts';
+import { pageKey, passedOn, type TimedKey } from '../../shared/page-key.ts';
+import { sharedTime } from '../../shared/press-time.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { reportContextMenu } from '../context-menu.ts';
 import { installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
 import { replaceTypedWords } from '../typed-word.ts';
 
-/** As if somebody had typed fast: presses of long ago would count for nothing, and two at the same time for one. */
-const APART_MS = SAME_PRESS_MS + 5;
+/** Early keys are pressed again as of this long ago at most: a press of long ago would count for nothing. */
+const RECENT_MS = 100;
+/** A page that hangs never says that it has heard such a key. */
+const SILENCE_MS = 3000;
 const LOOKS = 20;
 const LOOK_MS = 500;
 
@@ -120,34 +122,39 @@ function lieUnderQuestions(): void {
 
 /**
  * People type as soon as they see a window, and the frame comes a moment later. What they press until then is pressed again, and what they
- * press meanwhile after it.
+ * press meanwhile after it. All keep the time of their press, by which letters are put in order.
  */
 function keepEarlyKeys(): void {
-  let early: PageKey[] = [];
+  let early: TimedKey[] = [];
   let again: TimedKey[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   const keep = (event: KeyboardEvent) => {
     const isCommand = keyToCommand(event) ?? habitualCommand(event, navigator.platform.startsWith('Mac'));
     const key = isCommand ? pageKey(event) : passedOn(event);
     if (!event.isTrusted || !key) return;
-    if (again[0]?.key.code === event.code) {
+    const next = again[0]?.key;
+    if (next?.key === key.key && next.modifiers === key.modifiers) {
       again.shift();
       if (again.length === 0) queueMicrotask(pressAgain); // after the page has heard this one
       return;
     }
     event.preventDefault();
     event.stopImmediatePropagation();
-    early.push(key);
+    early.push({ key, time: sharedTime(event.timeStamp) });
   };
   const pressAgain = () => {
     clearTimeout(timer);
     if (early.length === 0) return removeEventListener('keydown', keep, true);
-    const first = sharedTime() - early.length * APART_MS;
-    again = early.map((key, index) => ({ key, time: first + index * APART_MS }));
+    const oldest = sharedTime() - RECENT_MS;
+    again = early.map(({ key, time }, index) => ({ key, time: Math.max(time, oldest + index) }));
     early = [];
     quibHost.send(EARLY_KEYS, again);
-    timer = setTimeout(pressAgain, LOOK_MS); // a page that has got the keyboard hears the rest itself
+    timer = setTimeout(pressAgain, SILENCE_MS);
   };
+  // What was not heard here by now went to a page that has got the keyboard, and so does the rest.
+  quibHost.on(EARLY_KEYS, (last) => {
+    if (again.at(-1)?.time === last) pressAgain();
+  });
   addEventListener('keydown', keep, true);
   document.addEventListener(HEARS_KEYS, pressAgain, { once: true });
 }

@@ -1,5 +1,5 @@
 /** What is typed into a window before its page can hear it. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { HEARS_KEYS } from '../../shared/guest-wire.ts';
 import { letterKey } from '../../shared/page-key.ts';
 import { DRAWN } from '../../shared/page-scripts.ts';
@@ -8,6 +8,9 @@ import type { EngineWindow } from './engine-window.ts';
 import type { Page } from './page.ts';
 import { serveSite, startTestPlatform } from './testing/site.ts';
 
+const HEAR = `document.dispatchEvent(new Event('${HEARS_KEYS}'))`;
+const LATE = { timeout: 20_000 };
+
 let platform: Awaited<ReturnType<typeof startTestPlatform>>;
 beforeAll(async () => {
   platform = await startTestPlatform();
@@ -15,7 +18,8 @@ beforeAll(async () => {
 afterAll(() => platform.end());
 
 const type = (page: Page, text: string) => {
-  for (const letter of text) page.press({ key: { ...letterKey(letter), code: `Key${letter}` }, time: sharedTime() });
+  for (const letter of text)
+    page.press({ key: { ...letterKey(letter), code: `Key${letter.toUpperCase()}` }, time: sharedTime() });
 };
 
 test('a sign-in window comes up in the middle of the screen, and its first field gets what was typed before the page was there', async () => {
@@ -32,21 +36,45 @@ test('a sign-in window comes up in the middle of the screen, and its first field
     session: platform.sessions.default,
   })) as EngineWindow;
   expect(await window.frame.run('[screenX, outerWidth]')).toEqual([(1920 - 460) / 2, 460]);
-  await expect
-    .poll(() => window.contents.run('document.querySelector("input").value'), { timeout: 20_000 })
-    .toBe('abc');
+  await expect.poll(() => window.contents.run('document.querySelector("input").value'), LATE).toBe('abc');
   window.close();
   site.close();
 }, 60_000);
 
-test('keys that come before the frame are pressed once more when it is there, and later ones after them', async () => {
+/** A window with a field that has the keyboard, and what it hears. */
+async function openField(): Promise<Page> {
   const { frame } = platform.openWindow() as EngineWindow;
+  await expect.poll(() => frame.run('document.body !== null'), LATE).toBe(true);
   await frame.run(`globalThis.heard = { keydown: '', keyup: '' };
-    for (const type in heard) addEventListener(type, ({ key }) => { heard[type] += key; });`);
+    for (const type in heard) addEventListener(type, ({ key }) => { heard[type] += key; });
+    globalThis.field = document.createElement('input');
+    document.body.append(field);
+    field.focus();`);
   await frame.run(DRAWN); // the engine drops what comes before
+  return frame;
+}
+
+test('keys that come before the frame are pressed once more when it is there, and later ones after them', async () => {
+  const frame = await openField();
   type(frame, 'ab');
-  await expect.poll(() => frame.run('heard'), { timeout: 20_000 }).toEqual({ keydown: '', keyup: 'ab' });
-  await frame.run(`document.dispatchEvent(new Event('${HEARS_KEYS}'))`);
-  type(frame, 'c');
-  await expect.poll(() => frame.run('heard.keydown'), { timeout: 20_000 }).toBe('abc');
+  await expect.poll(() => frame.run('heard'), LATE).toEqual({ keydown: '', keyup: 'ab' });
+  const press = frame.pressEarly.bind(frame);
+  vi.spyOn(frame, 'pressEarly').mockImplementationOnce((first) => {
+    type(frame, 'cdefghijkl');
+    return press(first);
+  });
+  await frame.run(HEAR);
+  await expect.poll(() => frame.run('heard.keydown.length'), LATE).toBe(12);
+  expect(await frame.run('[heard.keydown, field.value]')).toEqual(['abcdefghijkl', 'abcdefghijkl']);
+}, 60_000);
+
+test('an early shortcut that a visited page gets when it is pressed once more is not taken for a letter typed next', async () => {
+  const frame = await openField();
+  const shortcut = { ...letterKey('l'), code: 'KeyL', modifiers: 2, text: undefined };
+  frame.press({ key: shortcut, time: sharedTime() });
+  await expect.poll(() => frame.run('heard'), LATE).toEqual({ keydown: '', keyup: 'l' });
+  vi.spyOn(frame, 'pressEarly').mockImplementationOnce(async () => type(frame, 'al'));
+  await frame.run(HEAR);
+  await expect.poll(() => frame.run('heard.keydown.length'), LATE).toBe(2);
+  expect(await frame.run('heard.keydown')).toBe('al');
 }, 60_000);

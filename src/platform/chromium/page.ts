@@ -703,7 +703,12 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   /** Presses a key as if that had happened in the page. */
   press(key: TimedKey): void {
-    this.#keys.press(key);
+    void this.#keys.press(key);
+  }
+
+  /** Presses keys that came before they could be heard. Resolves once the frame or a page that has got the keyboard has heard them all. */
+  async pressEarly(keys: TimedKey[]): Promise<void> {
+    await Promise.all(keys.map((key) => this.#keys.press(key, false)));
   }
 
   /** Lets the page go on as if it had the keyboard, while the window's own page holds that for it. */

@@ -28,14 +28,16 @@ export class PassedKeys {
     this.#options = options;
   }
 
-  press({ key, time }: TimedKey): void {
+  /** Resolves once a document has heard the key. `mayBeBack`: the frame may have passed it on before. */
+  async press({ key, time }: TimedKey, mayBeBack = true): Promise<void> {
     const now = performance.now();
-    const isBack = Math.abs(time - (this.#sent.get(key.code) ?? 0)) < SAME_PRESS_MS;
+    let heard: Promise<unknown> | undefined;
+    const isBack = mayBeBack && Math.abs(time - (this.#sent.get(key.code) ?? 0)) < SAME_PRESS_MS;
     this.#last = this.#last.then(async () => {
       if (isBack && !(await this.#isPagesTurn(now + MOVE_MS))) return;
       const { send } = this.#options;
       this.#sent.set(key.code, time);
-      void send('Input.dispatchKeyEvent', {
+      heard = send('Input.dispatchKeyEvent', {
         type: key.text ? 'keyDown' : 'rawKeyDown',
         unmodifiedText: key.text,
         timestamp: time / 1000,
@@ -43,6 +45,8 @@ export class PassedKeys {
       });
       void send('Input.dispatchKeyEvent', { type: 'keyUp', ...key, text: undefined });
     });
+    await this.#last;
+    await heard?.catch(() => {}); // the page is gone
   }
 
   async #isPagesTurn(end: number): Promise<boolean> {

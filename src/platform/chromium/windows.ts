@@ -103,8 +103,10 @@ export class EngineWindows
       'chrome',
       ({ contents }) => void (contents.window as EngineWindow).refresh().catch(() => {}),
     );
-    channels.listen(EARLY_KEYS, 'chrome', ({ contents }, keys) => {
-      for (const key of keys as TimedKey[]) (contents as Page).press(key);
+    channels.listen(EARLY_KEYS, 'chrome', async ({ contents }, keys) => {
+      const early = keys as TimedKey[];
+      await (contents as Page).pressEarly(early);
+      void (contents as Page).send(EARLY_KEYS, early.at(-1)?.time);
     });
   }
 

@@ -60,7 +60,9 @@ export function useTypedAhead(
       const { data, inputType, timeStamp } = event as InputEvent;
       const isNext =
         inputType === 'insertText' && data?.length === 1 && field?.value.length === (times?.length ?? -1) + 1;
-      if (isNext) times?.push(sharedTime(timeStamp));
+      // A busy frame draws the letter some time after its press, and the next one may have been pressed in the page meanwhile.
+      const press = heard.at(-1);
+      if (isNext) times?.push(press?.key.text === data ? press.time : sharedTime(timeStamp));
       else times = null;
     };
     // At once, since the next key changes what the field then shows.
