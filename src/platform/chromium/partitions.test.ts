@@ -11,6 +11,7 @@ import { click, openGuest, plainFile, serveSite, startTestPlatform, type TestPla
 let platform: TestPlatform;
 let window: Window;
 let site: Awaited<ReturnType<typeof serveSite>>;
+let files = 0;
 // Sealing is tested with the keyring; here it only has to be seen that nothing is written unsealed.
 const secrets: Secrets = {
   available: true,
@@ -32,6 +33,8 @@ beforeAll(async () => {
     '/app': `<script>onclick = () => fetch('/sign-out')</script>`,
     '/opener': `<script>onclick = () => { child = open('/child', 'named', 'width=300,height=200'); }</script>`,
     '/child': `<title>Child</title><script>who = String(!!opener) + name + typeof quibHost</script>`,
+    '/file': (_request, response) =>
+      void response.writeHead(200, { 'cache-control': 'max-age=99' }).end(String(++files)),
     '/link': '<a href="/child" target="_blank" style="position: fixed; inset: 0">child</a>',
   });
   platform = await startTestPlatform({
@@ -117,6 +120,15 @@ test('requests are held only where a rule says so, and then refused, changed or 
   await session.clearStorage();
   await guest.during(() => guest.view(`load('${site.origin}/app')`));
   expect(await guest.page.run('document.cookie + (localStorage.kept ?? "")')).toBe('');
+}, 60_000);
+
+test('a file that was kept is asked for again as soon as the cache is cleared', async () => {
+  const guest = await openGuest(platform, window, `${site.origin}/child`);
+  const read = () => guest.page.run("fetch('/file').then((file) => file.text())");
+  for (const seen of ['1', '2', '3']) {
+    expect([await read(), await read()]).toEqual([seen, seen]);
+    await platform.sessions.default.clearStorage({ origins: [site.origin], kinds: ['cache'] });
+  }
 }, 60_000);
 
 test('a window that a page opens is judged, floats over it and keeps its opener; it goes with either', async () => {

@@ -15,15 +15,21 @@ export async function clearPartition(command: Send, { origins, cookies, cache, k
   if (origins) {
     const storageTypes = kinds ? kinds.map((kind) => TYPES[kind]).join(',') : 'all';
     for (const origin of origins) await command('Storage.clearDataForOrigin', { origin, storageTypes });
-    if (!kinds || kinds.includes('cache')) await command('Network.clearBrowserCache');
+    if (!kinds || kinds.includes('cache')) await clearCache(command);
     return;
   }
   const everything = !cookies && !cache && !kinds;
   if (everything || cookies) await command('Network.clearBrowserCookies');
-  if (everything || cache) await command('Network.clearBrowserCache');
+  if (everything || cache) await clearCache(command);
   if (everything || kinds)
     await command('Storage.clearDataForOrigin', {
       origin: '*',
       storageTypes: kinds ? kinds.map((kind) => TYPES[kind]).join(',') : 'all',
     });
+}
+
+/** Chromium 156 answers while it is still deleting, and does not begin anew until it is done. */
+async function clearCache(command: Send): Promise<void> {
+  await command('Network.clearBrowserCache');
+  await command('Network.clearBrowserCache');
 }
