@@ -251,6 +251,8 @@ test.skipIf(noKeyring)(
     await tab.click('#send'); // it is in the vault already
     await tab.until("said.textContent.startsWith('new=')");
     await go(tab, '/logins/join?floating');
+    const isBusy = '() => { for (const start = performance.now(); performance.now() < start + 500; ); }';
+    await tab.run(`next.addEventListener('focusin', ${isBusy}, { once: true }); 0`); // the field comes into sight late
     await tab.click('#next');
     await frame.click('text=Generate & fill');
     await app.answer('Generate, save & fill');

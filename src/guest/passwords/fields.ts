@@ -14,7 +14,9 @@ const SIGN_OUT = /(?<![a-z])(log|sign)[-_ ]?(out|off)(?![a-z])/i;
 const SIGNUP = /new|confirm|repeat|verify|signup|sign-up|register|create/;
 const CONFIRM = /confirm|repeat|verify/;
 /** So long a field takes to come out from under its label. */
-export const UNCOVER_MS = 250;
+const UNCOVER_MS = 250;
+/** So long a busy machine may take to begin with that. What is out of sight never moves. */
+const BEGIN_MS = 3000;
 const MOST_DOCUMENTS = 32;
 const MOST_FRAMES = 64;
 
@@ -32,6 +34,17 @@ export function usable(input: HTMLInputElement): boolean {
 
 export const isSeen = (element: Element): boolean =>
   element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+
+/** Resolves when a field that was just entered or filled has had the time to come out from under its label. */
+export async function uncovered(): Promise<void> {
+  await delay(UNCOVER_MS);
+  const late = document.documentElement.getAnimations({ subtree: true }).filter(({ pending }) => pending);
+  if (late.length === 0) return;
+  await Promise.race([delay(BEGIN_MS), Promise.allSettled(late.map(({ ready }) => ready))]);
+  await delay(UNCOVER_MS);
+}
+
+const delay = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
 export function loginFields(document: Document): Fields | null {
   const passwords = passwordsIn(document);

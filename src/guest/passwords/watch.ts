@@ -3,7 +3,7 @@
  * waits for the answer, nor is any step of its own put off.
  */
 import { LOGIN_TAKEN, LOGIN_TYPED, NAME_TYPED, SIGNUP_FIELD, type TypedLogin } from '../../shared/page-logins.ts';
-import { isSecret, isSeen, noteTyped, signupField, UNCOVER_MS } from './fields.ts';
+import { isSecret, isSeen, noteTyped, signupField, uncovered } from './fields.ts';
 import { isName, type Typed, typedLogin, typedName } from './typed.ts';
 
 /** So long a page may take to say whether the login was right. */
@@ -100,13 +100,14 @@ export function watchLogins(): void {
 
 function watchSignupFields(): void {
   let offered: HTMLInputElement | null = null;
-  let later: ReturnType<typeof setTimeout> | undefined;
-  const focused = () => {
+  let looks = 0;
+  const focused = async () => {
     const isAsked = isOfPage() && navigator.userActivation.isActive;
-    clearTimeout(later);
+    const own = ++looks;
     look(isAsked);
-    // A field under a label that floats comes into sight only now.
-    if (isAsked && !offered) later = setTimeout(look, UNCOVER_MS, true);
+    if (!isAsked || offered) return;
+    await uncovered(); // a field under a label that floats comes into sight only now
+    if (own === looks) look(true);
   };
   addEventListener('focusin', focused, true);
   // The offer goes after a while. Whoever presses on the field again, or comes back to it from the bare page, may want it after all.
