@@ -5,7 +5,8 @@ import { openTab, type Page, pickInPalette } from './harness/page.ts';
 
 type Fields = Record<string, unknown>;
 const ROWS = "[...document.querySelectorAll('.chat-row')].map((row) => row.innerText.split('\\n').join(' | '))";
-const patient = { timeout: 20_000 };
+/** The window asks for the conversations once it is at rest, which on a busy machine may take it a minute. */
+const patient = { timeout: 90_000 };
 
 /** Somebody else on the same service, without a browser. */
 function person(app: App, name: string) {

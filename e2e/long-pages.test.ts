@@ -12,7 +12,7 @@ beforeAll(async () => {
   frame = await app.window();
   page = await app.tab('/page');
   await page.until("document.readyState === 'complete'");
-}, 60_000);
+});
 afterAll(() => app?.[Symbol.asyncDispose]());
 
 const fill = (paragraphs: number, words: number) =>
@@ -44,7 +44,7 @@ test('ten thousand words are in the reader a moment after they are asked for', a
     await frame.until("!document.querySelector('.reader')");
   }
   expect(Math.min(...times)).toBeLessThan(whileBusy(100));
-}, 60_000);
+});
 
 test('a page of five megabytes can be used while it is searched', async () => {
   await fill(10_000, 120);
@@ -60,4 +60,4 @@ test('a page of five megabytes can be used while it is searched', async () => {
   await page.until("CSS.highlights.get('quib-find')?.size === 111");
   const longest = await page.run<number>('longest');
   expect(longest).toBeLessThan(whileBusy(100));
-}, 60_000);
+});
