@@ -238,6 +238,7 @@ test('who never wrote hears of what is written to them, and a notice leads into 
   await expect.poll(() => app.output, patient).toContain('[push] registered');
   await say(bob, id, 'Hello?');
   await frame.until("document.querySelector('.toast')?.innerText.includes('Hello?')");
+  await frame.hover('.toast'); // a notice that somebody reads stays
   await expect.poll(() => frame.run<string[]>(ROWS), patient).toContain('Bob | Hello? | 2');
   app.service.behave('/chats/all', { delay: 700 });
   await frame.click('text=Open');

@@ -271,6 +271,7 @@ test('a closed tab comes back with what was written there, also when another win
   const other = await app.window(1);
   for (const window of [frame, other]) {
     await other.click('[data-drag-id=t2]', { button: 'middle' });
+    await other.hover('.toast'); // a card that somebody reads stays
     await frame.until("document.querySelector('.toast')?.innerText.includes('Closed in another window')");
     await undo(window);
     if (window === frame) await isBack();
