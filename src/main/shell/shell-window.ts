@@ -76,6 +76,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
     whenClosed(context);
     init.gone(context);
   });
+  firstPage(context); // reads its files while the engine comes up: the window's page will wait for the answer
   return context;
 }
 

@@ -48,6 +48,7 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     'IsolatedWebAppDevMode', // the chrome page is an installed app
     'ControlledFrame', // tabs are embedded pages in it
     'UnframedIwa', // its windows have no title bar of the engine's
+    'NetworkServiceInProcess2', // one process less to wait for at each start
     'GlobalPrivacyControl',
     'GlobalPrivacyControlForce', // every request says "Sec-GPC: 1"
   ];

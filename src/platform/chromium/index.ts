@@ -205,12 +205,13 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     throw error;
   }
 
-  const prepareShell = (
-    { identity, session, maxLive, background, first }: ShellWindowOptions,
-    frame: Page,
-  ): Launch => ({
-    path: SHELL_PAGE,
-    prepare(send) {
+  const prepareShell = ({ identity, session, maxLive, background, first }: ShellWindowOptions, frame: Page): Launch => {
+    // Made while the engine comes up, since the window's page waits for all that it is told.
+    const source = inTopFrame(
+      scriptText('shell-window', options.shortcuts ?? true),
+      readFileSync(join(dist, 'bridge-script.js'), 'utf8'),
+    );
+    const prepare = (send: Send) => {
       const boot: ChromeBoot = {
         identity,
         settings,
@@ -239,13 +240,10 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
           start ? scriptText('first-page', start) : '',
         ),
       });
-      const source = inTopFrame(
-        scriptText('shell-window', options.shortcuts ?? true),
-        readFileSync(join(dist, 'bridge-script.js'), 'utf8'),
-      );
       send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source });
-    },
-  });
+    };
+    return { path: SHELL_PAGE, prepare };
+  };
   const windows = new EngineWindows(pages, channels, host.launch, {
     smallSession: sessions.default,
     prepareShell,
