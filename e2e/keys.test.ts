@@ -76,6 +76,27 @@ test('words typed at once after a tab was closed, brought back or woken are for 
   expect(await woken.run("document.querySelector('textarea').value")).toBe('OsloLima');
 });
 
+test('words typed at once after an address fill the fields of its page one after another, though the page left behind is busy', async () => {
+  const app = await sharedApp('https://alpha.test/form?title=Start');
+  const frame = await app.window();
+  const start = await app.tab('Start');
+  await start.hasKeyboard();
+  for (const [name, milliseconds] of Object.entries({ One: 0, Two: 1500 })) {
+    await start.run(`{
+      const { city } = document.forms[0];
+      city.focus();
+      city.onblur = () => { for (const end = Date.now() + ${milliseconds}; Date.now() < end; ); };
+    }`);
+    await frame.press('Control+t');
+    await frame.type(`alpha.test/login?title=${name}`);
+    await Promise.all(['Enter', ...'Ada', 'Tab', ...'secret'].map((key) => frame.press(key)));
+    const page = await app.tab(name);
+    await page.until("[...document.forms[0]].map(({ value }) => value).join() === 'Ada,secret,'");
+    await frame.press('Control+w');
+    await start.hasKeyboard();
+  }
+});
+
 test('an address typed right after Ctrl+N opens in the new window, also when the frame had the keyboard', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/form?title=One'] });
   const frame = await app.window();

@@ -211,7 +211,7 @@ export const pages: Record<string, Page> = {
   '/note': { about: 'A field that has the caret at once', body: '<textarea autofocus aria-label="Note"></textarea>' },
   '/login': {
     about: 'Name and password',
-    body: `<form action="/welcome" method="post"><input name="username" autocomplete="username" aria-label="Name"><input name="password" type="password" autocomplete="current-password" aria-label="Password"><button>Sign in</button></form>`,
+    body: `<form action="/welcome" method="post"><input name="username" autofocus autocomplete="username" aria-label="Name"><input name="password" type="password" autocomplete="current-password" aria-label="Password"><button>Sign in</button></form>`,
   },
   '/welcome': { about: 'Where a sign-in ends', body: '<p>Welcome.</p>' },
   '/echo': {

@@ -447,6 +447,7 @@ export class GuestHost {
       if (page && this.#threats.refuses(tabId, url, page)) return;
       if (page) {
         return page.leave(url, () => {
+          this.#keyboard.forget(page);
           store.dispatch({ tabPatch: { id: tabId, patch: { goingTo: url } } });
           if (page.hangs || isStandingStill(page.frame)) void this.#replace(tabId, url);
           else page.load(url);

@@ -2,9 +2,8 @@
 import { flushSync } from 'react-dom';
 import { passedOn, type TimedKey } from '../../../shared/page-key.ts';
 import { sharedTime } from '../../../shared/press-time.ts';
-import { navRef } from '../../state/refs.ts';
 import { lettersToCome } from './left-page.ts';
-import { takeForPage } from './page-to-come.ts';
+import { passToPage } from './page-to-come.ts';
 import { dropTyped } from './typed-ahead.ts';
 
 const fields = new Map<string, (key: TimedKey) => void>();
@@ -104,11 +103,6 @@ export function hearFor(command: string, field: HTMLInputElement, change: (text:
       dropTyped(escaped); // what was meant for the field is not for the page
     },
   };
-}
-
-function passToPage(keys: TimedKey[]): void {
-  for (const key of keys.sort((one, other) => one.time - other.time))
-    if (!takeForPage(key)) navRef.current?.takeBack(key);
 }
 
 const timeOf = (event: KeyboardEvent): number => sharedTime(event.timeStamp);

@@ -3,7 +3,7 @@
  * field for that the frame takes the keyboard, and keeps what is typed.
  */
 import { passedOn, type TimedKey } from '../../../shared/page-key.ts';
-import { sharedTime } from '../../../shared/press-time.ts';
+import { pastTime, sharedTime } from '../../../shared/press-time.ts';
 import { navRef } from '../../state/refs.ts';
 import type { GuestView } from '../guest-view.ts';
 import { DRAWN } from '../../../shared/page-scripts.ts';
@@ -39,6 +39,12 @@ export function takeForPage(key: TimedKey): boolean {
   return receiver !== null;
 }
 
+/** Hands on what was pressed after a key that has led from a field of the frame to a page. */
+export function passToPage(keys: TimedKey[]): void {
+  for (const key of keys.sort((one, other) => one.time - other.time))
+    if (!takeForPage(key)) navRef.current?.takeBack(key);
+}
+
 /** Ends the wait for the page that was asked for last. */
 let leave = () => {};
 
@@ -61,8 +67,11 @@ export function waitBesidePage(box: HTMLElement): PageToCome {
   return waiting;
 }
 
-/** Takes the keyboard into `box`, which must be able to have the focus, and keeps what is typed. */
-export function waitForPage(box: HTMLElement): PageToCome {
+/**
+ * Takes the keyboard into `box`, which must be able to have the focus, and keeps what is typed. `left` gets what the page has yet to hear
+ * when the user goes on to another place.
+ */
+export function waitForPage(box: HTMLElement, left?: (typed: TimedKey[]) => void): PageToCome {
   leave();
   const ends = new AbortController();
   const { signal } = ends;
@@ -72,10 +81,13 @@ export function waitForPage(box: HTMLElement): PageToCome {
   const typed: TimedKey[] = [];
   const receive = (key: TimedKey): void => void typed.push(key);
   let own = receive;
+  let isGiven = false;
   const end = () => {
     if (receiver === own) receiver = null;
     ends.abort();
     keeps.abort();
+    const unheard = typed.splice(0);
+    left?.(unheard);
   };
   receiver = receive;
   leave = end;
@@ -83,7 +95,8 @@ export function waitForPage(box: HTMLElement): PageToCome {
     // On its way here the keyboard is nobody's for a moment.
     const isHere = event.target === box || event.target === document.body || event.target === given;
     const key = isHere ? passedOn(event) : null;
-    if (!key || key.key === 'Tab' || key.key === 'Escape') return;
+    const isWriting = typed.length > 0 || given !== null; // and Tab leads to the next field there
+    if (!key || key.key === 'Escape' || (key.key === 'Tab' && !isWriting)) return;
     event.preventDefault();
     event.stopPropagation();
     own({ key, time: sharedTime(event.timeStamp) });
@@ -110,13 +123,33 @@ export function waitForPage(box: HTMLElement): PageToCome {
       return typed.length > 0;
     },
     async give(view) {
+      if (isGiven) return;
+      isGiven = true;
       await view.run(`${CARET}.then(() => ${DRAWN})`).catch(() => {}); // the page went on to another document
-      if (signal.aborted || !box.contains(document.activeElement)) return end();
-      ends.abort();
-      given = view.element;
+      const takeUntil = (time: number) => {
+        typed.sort((one, other) => one.time - other.time);
+        const later = typed.findIndex((key) => pastTime(key.time) >= time);
+        return typed.splice(0, later < 0 ? typed.length : later);
+      };
+      do {
+        const since = sharedTime();
+        // Before the page has all of these it may hear the next key by itself. That one comes back here, and takes its turn.
+        if (typed.length > 0) {
+          view.sendKeys(since);
+          await isTold(view);
+        }
+        if (!given) {
+          if (signal.aborted || !box.contains(document.activeElement)) return end();
+          ends.abort();
+          given = view.element;
+          giveForGood(given);
+        }
+        const next = takeUntil(since);
+        for (const key of next) view.press(key);
+        if (next.length > 0) await isTold(view);
+      } while (typed.length > 0);
+      if (keeps.signal.aborted) return;
       view.keepKeys(sharedTime());
-      giveForGood(given);
-      for (const key of typed.splice(0).sort((one, other) => one.time - other.time)) view.press(key);
       own = (key) => view.press(key);
       receiver = own;
       setTimeout(end, CONTESTED_MS);
@@ -124,6 +157,9 @@ export function waitForPage(box: HTMLElement): PageToCome {
     stop: end,
   };
 }
+
+/** Resolves when the page has heard what it was told. It may have gone on to another document. */
+const isTold = (view: GuestView): Promise<unknown> => view.run('0').catch(() => {});
 
 /** Gives the page the keyboard more than once: the press that asked for the page gives the keyboard to this document a moment later. */
 function giveForGood(element: HTMLElement): void {
