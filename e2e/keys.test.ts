@@ -30,6 +30,16 @@ test('keys are not lost while pages come and go, a dialog opened from a menu has
   expect(await app.windows()).toHaveLength(1);
 });
 
+test('a page that was to get the keyboard just as a question covered its window has it after the answer', async () => {
+  const app = await sharedApp('https://alpha.test/form');
+  const frame = await app.window();
+  const page = await app.tab('/form');
+  await page.hasKeyboard();
+  await frame.run("document.activeElement.blur(); void vantle.invoke('import-bookmarks', {})"); // as after the palette
+  await (await app.question()).press('Escape');
+  await page.hasKeyboard();
+});
+
 test('who presses a tab goes on typing in its page, from the first letter', async () => {
   const app = await sharedApp('https://alpha.test/form?title=One');
   const frame = await app.window();

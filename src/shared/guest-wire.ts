@@ -17,6 +17,8 @@ export const EARLY_KEYS = 'quib:early-keys';
 export const HEARS_KEYS = 'quib:hears-keys';
 /** Tells the chrome page whether a question holds its window. Back comes that somebody has pressed there all the same. */
 export const WINDOW_HELD = 'quib:window-held';
+/** The event in the window's document that says that no question holds it any more. */
+export const WINDOW_FREE = 'quib:window-free';
 
 /** `touched`: the user has clicked or typed in the document at hand; `written`: has written there. `posted`: it answers a form that was sent. */
 export type GuestState = {

@@ -3,7 +3,14 @@
  * to the main process, says when the window around the page may have changed, which the engine does not, and lays a sheet over it while a
  * question waits. The first visited page waits for this script, so it holds nothing that can come later.
  */
-import { EARLY_KEYS, GUEST_PORT, HEARS_KEYS, WINDOW_CHANNEL, WINDOW_HELD } from '../../shared/guest-wire.ts';
+import {
+  EARLY_KEYS,
+  GUEST_PORT,
+  HEARS_KEYS,
+  WINDOW_CHANNEL,
+  WINDOW_FREE,
+  WINDOW_HELD,
+} from '../../shared/guest-wire.ts';
 import { habitualCommand, keyToCommand } from '../../shared/keys.ts';
 import { pageKey, passedOn, type TimedKey } from '../../shared/page-key.ts';
 import { sharedTime } from '../../shared/press-time.ts';
@@ -109,6 +116,7 @@ function lieUnderQuestions(): void {
       sheet.close();
       sheet.remove();
       sheet = null;
+      document.dispatchEvent(new Event(WINDOW_FREE));
       return;
     }
     sheet = document.createElement('dialog');
