@@ -139,7 +139,7 @@ test('a question lies over the page that asks, wherever that page is shown, and 
     document.querySelector('input').focus();
     void setTimeout(() => { document.title = 'sure: ' + confirm('Delete all?'); })`);
   await frame.until("document.activeElement.matches('.page-dialog .primary')");
-  await frame.type('a bc');
+  await Promise.all([...'a bc'].map((key) => frame.press(key))); // at once: after a pause the space would be an answer
   await frame.press('Escape');
   await opener.until("document.title === 'sure: false' && document.querySelector('input').value === 'a bc'");
 

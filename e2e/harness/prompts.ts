@@ -1,10 +1,10 @@
-import type { App } from './app.ts';
+import { type App, CALM } from './app.ts';
 import type { Page } from './page.ts';
 
 /** Presses a button of a question in the frame. A question takes no answer until it could be read. */
 export const answer = async (frame: Page, label: string) => {
   await frame.find(`text=${label}`);
-  await frame.run('new Promise((resolve) => setTimeout(resolve, 700))');
+  await frame.run(CALM);
   await frame.click(`text=${label}`);
 };
 
