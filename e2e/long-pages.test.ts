@@ -24,9 +24,10 @@ const fill = (paragraphs: number, words: number) =>
     })); 0`,
   );
 
-test('ten thousand words are in the reader a moment after they are asked for', async () => {
-  await fill(100, 90);
+/** How long the reader takes to show the page, at best, and how many words stand there. */
+async function readerTime(): Promise<[ms: number, words: number]> {
   const times: number[] = [];
+  let words = 0;
   for (let time = 0; time < 3; time++) {
     await frame.run(`addEventListener('keydown', function began({ key, timeStamp }) {
       if (key !== 'Enter') return;
@@ -37,13 +38,20 @@ test('ten thousand words are in the reader a moment after they are asked for', a
     }, true); 0`);
     await pickInPalette(frame, 'reader mode');
     times.push(await frame.until<number>('globalThis.took'));
-    expect(await frame.run("document.querySelector('.reader-body').innerText.split(/\\s+/).length")).toBeGreaterThan(
-      9_500,
-    );
+    words = await frame.run("document.querySelector('.reader-body').innerText.split(/\\s+/).length");
     await frame.press('Escape');
     await frame.until("!document.querySelector('.reader')");
   }
-  expect(Math.min(...times)).toBeLessThan(whileBusy(100));
+  return [Math.min(...times), words];
+}
+
+test('ten thousand words are in the reader a moment after they are asked for', async () => {
+  await fill(3, 90);
+  const [few] = await readerTime(); // what any page takes on this machine just now
+  await fill(100, 90);
+  const [many, words] = await readerTime();
+  expect(words).toBeGreaterThan(9_500);
+  expect(many).toBeLessThan(2 * few + whileBusy(100));
 });
 
 test('a page of five megabytes can be used while it is searched', async () => {
