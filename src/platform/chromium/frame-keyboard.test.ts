@@ -11,16 +11,19 @@ const key = (letter: string) => ({
 function setUp() {
   const told: string[] = [];
   const page = {
+    frameSwappedAt: Number.NEGATIVE_INFINITY,
     sendTo: (frame: string, channel: string) => void told.push(`${channel} ${frame}`),
     press: (typed: ReturnType<typeof key>) => void told.push(typed.key.key),
   };
-  const other = { sendTo: vi.fn(), press: vi.fn() };
+  const other = { ...page, sendTo: vi.fn(), press: vi.fn() };
   const keyboard = new FrameKeyboard();
   keyboard.came(page, top);
   keyboard.pressed(page, editor);
   keyboard.came(page, editor);
   return { told, page, other, keyboard };
 }
+
+type Given = ReturnType<typeof setUp>;
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -36,6 +39,26 @@ test('a frame gets the keyboard back though the engine takes it through the top 
   vi.advanceTimersByTime(1000);
   keyboard.came(page, top);
   expect(told).toEqual(['quib:focus-again editor']);
+});
+
+test.each([
+  ['the window gives it to the page once more', ({ keyboard, other }: Given) => keyboard.leftWindow(other)],
+  ["another site's frame arrives there", ({ page }: Given) => void (page.frameSwappedAt = performance.now())],
+])('a frame in which somebody has just pressed keeps the keyboard though %s', (_what, happen) => {
+  const given = setUp();
+  const { told, page, keyboard } = given;
+  happen(given);
+  keyboard.tabbed(page);
+  keyboard.came(page, top);
+  expect(told, 'who leaves it by the Tab key does').toEqual([]);
+  keyboard.pressed(page, editor);
+  keyboard.came(page, editor);
+  happen(given);
+  keyboard.came(page, top);
+  keyboard.came(page, editor);
+  expect(told).toEqual(['quib:focus-again editor']);
+  keyboard.came(page, top);
+  expect(told, 'who goes to the top document then means it').toHaveLength(1);
 });
 
 test('what is typed before the frame has the keyboard again is given to it; who goes to the top document then stays there', () => {

@@ -3,15 +3,15 @@ import type { FrameRecord } from './frames.ts';
 import type { Page } from './page.ts';
 
 type Frame = Pick<FrameRecord, 'id' | 'top'>;
-type KeyPage = Pick<Page, 'sendTo' | 'press'>;
+type KeyPage = Pick<Page, 'sendTo' | 'press' | 'frameSwappedAt'>;
 
 /** From a page's return until the engine has moved the keyboard to its top document. On a busy machine that takes long. */
 const RETURN_MS = 2000;
 
 /**
  * Remembers in which frame of a page somebody types. When the page gets the keyboard back, the engine gives it to that frame and then to
- * the top document, and sometimes it does the latter while the page is being left (Chromium 156). So an editor in a frame would lose it
- * with each change of tabs.
+ * the top document, and sometimes it does the latter while the page is being left, or when another site's frame arrives in it (Chromium
+ * 156). So an editor in a frame would lose it with each change of tabs.
  */
 export class FrameKeyboard {
   readonly #frames = new WeakMap<KeyPage, string>();
@@ -33,7 +33,8 @@ export class FrameKeyboard {
     if (top && before && before !== id) {
       this.#owed = null;
       if (this.#isLeaving) return;
-      if (now - this.#backAt < RETURN_MS) {
+      if (now - Math.max(this.#backAt, page.frameSwappedAt) < RETURN_MS) {
+        page.frameSwappedAt = -RETURN_MS;
         this.#backAt = -RETURN_MS; // it does so once, and who goes there next means it
         this.#owed = { page, frame: before, since: now, keys: [], isThere: false };
         return page.sendTo(before, 'quib:focus-again');
@@ -46,6 +47,20 @@ export class FrameKeyboard {
       owed.isThere = true;
       for (const key of owed.keys.splice(0)) page.press(key);
     }
+  }
+
+  /**
+   * The keyboard has left the window's own page. The frame there gives it to a visited page more than once, since the engine may be late,
+   * and so takes it away for a moment of which we hear nothing else.
+   */
+  leftWindow(frame: KeyPage): void {
+    if (frame !== this.#last) this.#backAt = performance.now();
+  }
+
+  /** The Tab key may lead out of the frame, and who presses it means that. */
+  tabbed(page: KeyPage): void {
+    this.#backAt = -RETURN_MS;
+    page.frameSwappedAt = -RETURN_MS;
   }
 
   /** The user has pressed in a page. We hear of the press before the focus that it brings. */

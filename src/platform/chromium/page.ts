@@ -132,6 +132,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   #heardAt = -PRESS_MS;
   #typedAt = Number.NEGATIVE_INFINITY;
   #unheard: string | null = null;
+  /** When another process has taken over one of its frames last. The engine moves the keyboard then. */
+  frameSwappedAt = Number.NEGATIVE_INFINITY;
   readonly #focusedFrames = new Set<string>();
 
   constructor(options: PageOptions, channels: PageChannels, scriptText: ScriptText) {
@@ -285,7 +287,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
         return this.#frames?.added(sessionId, params.frameId);
       case 'Page.frameDetached':
         this.#frames?.removed(sessionId, params.frameId);
-        if (params.reason === 'swap') return; // another process takes the page over
+        if (params.reason === 'swap') {
+          this.frameSwappedAt = performance.now();
+          return; // another process takes the page over
+        }
         this.#focusedFrames.delete(params.frameId);
         return this.#frames?.dropped(params.frameId);
       case 'Page.domContentEventFired':

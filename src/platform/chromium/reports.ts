@@ -42,6 +42,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     page.setFocused(frame.id, focused);
     windows.focusMoved(page);
     if (focused) keyboard.came(page, frame);
+    else if (page.kind === 'chrome') keyboard.leftWindow(page);
   });
   hear('quib:shortcut', (page, frame, command, time) => {
     page.heard(true);
@@ -64,6 +65,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     if (time > pastTime(last.time)) last = { page, time };
     page.heard(type === 'keyDown');
     if (type === 'mouseDown') keyboard.pressed(page, frame);
+    else if (details.key?.key === 'Tab') keyboard.tabbed(page);
     page.told('input', { type, ...details });
   });
   hear('quib:written', (page) => page.told('written'));
