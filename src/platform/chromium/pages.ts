@@ -144,7 +144,8 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     if (method === 'Fetch.authRequired')
       return void page.serverLogins.wanted((command, fields) => connection.send(command, fields, sessionId), params);
     for (const scripts of [this.scripts, page.session.scripts]) scripts.heard(sessionId, method, params);
-    if (method === 'Log.entryAdded') return void this.localNetwork?.logged(page, params.entry.text);
+    // In turn: a page may reach for this computer before we know its address, and nobody would be asked for its site.
+    if (method === 'Log.entryAdded') return page.inTurn(() => void this.localNetwork?.logged(page, params.entry.text));
     if (method === 'Page.frameStartedNavigating' && params.frameId === page.target?.targetId) {
       goes(page, params.url);
       this.localNetwork?.goes(page, params.url);
