@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { openTab, Page, type Point, until } from './harness/page.ts';
+import { answer } from './harness/prompts.ts';
 import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
@@ -146,7 +147,7 @@ test('a question lies over the page that asks, wherever that page is shown, and 
   await frame.press('Control+,');
   const settings = await app.tab('/settings');
   ask(settings);
-  await frame.click('.page-dialog .primary');
+  await answer(frame, 'OK');
   await settings.until("document.title === 'heard Ada'");
   await settings.click('body');
   await settings.press('Escape'); // in the dialog's page, and yet for the dialog
