@@ -2,7 +2,7 @@
 
 import type { FoundLink } from '../shared/guest-reports.ts';
 import { habitualCommand, keyToCommand, opensWindow, TAKES_KEYBOARD } from '../shared/keys.ts';
-import { beginsText, letterKey, passedOn } from '../shared/page-key.ts';
+import { beginsText, letterKey, passedOn, wasKept } from '../shared/page-key.ts';
 import { pastTime, sharedTime } from '../shared/press-time.ts';
 import { report } from './report.ts';
 import { keepTypedOrder, noteTyped } from './typed-order.ts';
@@ -98,6 +98,7 @@ export function reportInput({
   /** A shortcut was heard too late. Keys pressed before this time were meant for what the shortcut would have shown, and do nothing. */
   let deafUntil = 0;
   const isLate = ({ timeStamp }: Event) => performance.now() - timeStamp > LATE_MS;
+  const isVoid = (event: KeyboardEvent) => isLate(event) && !wasKept(event);
   const isForAddress = ({ target }: Event) => shortcuts && isService && (target as Element).matches?.(ADDRESS_FIELD);
   const askForField = (event: Event) => {
     report('quib:shortcut', 'focus-omni', time(event));
@@ -125,7 +126,7 @@ export function reportInput({
       if (!event.isTrusted || event.key === 'Unidentified') return; // "Unidentified" carries an editing command of ours
       const { key, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, repeat } = event;
       const command = shortcuts ? keyToCommand(event) : null;
-      if (event.timeStamp < deafUntil || (command && isLate(event))) {
+      if (event.timeStamp < deafUntil || (command && isVoid(event))) {
         event.preventDefault();
         event.stopImmediatePropagation();
         deafUntil = Math.max(deafUntil, performance.now());
@@ -134,7 +135,7 @@ export function reportInput({
       if (command) {
         event.preventDefault();
         event.stopImmediatePropagation();
-        report('quib:shortcut', command, time(event));
+        report('quib:shortcut', command, time(event), wasKept(event));
         asked = TAKES_KEYBOARD.has(command) ? time(event) : 0;
         return;
       }
@@ -160,11 +161,11 @@ export function reportInput({
   // Hears each key after all others, so that a page that uses the key has had it.
   function hearLast(event: KeyboardEvent): void {
     const habit =
-      shortcuts && event.isTrusted && !event.defaultPrevented && !isLate(event) ? habitualCommand(event, isMac) : null;
+      shortcuts && event.isTrusted && !event.defaultPrevented && !isVoid(event) ? habitualCommand(event, isMac) : null;
     if (habit) {
       if (habit !== 'stop') event.preventDefault(); // Escape also closes what the page has open
       if (TAKES_KEYBOARD.has(habit)) asked = time(event);
-      report('quib:shortcut', habit, time(event));
+      report('quib:shortcut', habit, time(event), wasKept(event));
     }
     const key = event.key.toLowerCase();
     const control = event.ctrlKey || event.metaKey;

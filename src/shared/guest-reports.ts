@@ -19,8 +19,11 @@ export type GuestReports = {
   /** A frame within the page shows what its server says to those whom it does not know. */
   'quib:refused': [];
   'quib:focus': [focused: boolean];
-  /** A shortcut of the browser, kept from the page. `time`: of the press, in milliseconds since the epoch. */
-  'quib:shortcut': [command: string, time: number];
+  /**
+   * A shortcut of the browser, kept from the page. `time`: of the press, in milliseconds since the epoch. `wasKept`: pressed before anybody
+   * could hear it.
+   */
+  'quib:shortcut': [command: string, time: number, wasKept?: boolean];
   /** A key pressed on the way to the address field, kept from the page. */
   'quib:typed': [key: TimedKey];
   /** A key pressed in a page that has frames, but no field of its own that has the caret. */

@@ -67,6 +67,13 @@ export function pageKey(event: Pressed): PageKey {
   };
 }
 
+/** The left side of the keyboard, where only keys like Shift lie. So a shortcut that is pressed again can say that it was kept. */
+export const KEPT_LOCATION = 1;
+
+/** A shortcut that was pressed before anybody could hear it. However late it is heard then, it counts. */
+export const keptShortcut = (event: Pressed): PageKey => ({ ...pageKey(event), location: KEPT_LOCATION });
+export const wasKept = ({ location }: Pick<Pressed, 'location'>): boolean => location === KEPT_LOCATION;
+
 /** Whether the key begins a text. The first such key opens the address field; keys before it were for nobody. */
 export const beginsText = (key: PageKey): boolean => /^\S$/u.test(key.text ?? '') || editOf(key) === 'paste';
 

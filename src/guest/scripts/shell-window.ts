@@ -12,7 +12,7 @@ import {
   WINDOW_HELD,
 } from '../../shared/guest-wire.ts';
 import { habitualCommand, keyToCommand } from '../../shared/keys.ts';
-import { pageKey, passedOn, type TimedKey } from '../../shared/page-key.ts';
+import { keptShortcut, passedOn, type TimedKey } from '../../shared/page-key.ts';
 import { sharedTime } from '../../shared/press-time.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { reportContextMenu } from '../context-menu.ts';
@@ -138,7 +138,7 @@ function keepEarlyKeys(): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const keep = (event: KeyboardEvent) => {
     const isCommand = keyToCommand(event) ?? habitualCommand(event, navigator.platform.startsWith('Mac'));
-    const key = isCommand ? pageKey(event) : passedOn(event);
+    const key = isCommand ? keptShortcut(event) : passedOn(event);
     if (!event.isTrusted || !key) return;
     const next = again[0]?.key;
     if (next?.key === key.key && next.modifiers === key.modifiers) {

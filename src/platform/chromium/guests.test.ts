@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Sender } from '../channels.ts';
 import type { ContextMenu, UserInput } from '../contents.ts';
+import { KEPT_LOCATION, letterKey } from '../../shared/page-key.ts';
+import { sharedTime } from '../../shared/press-time.ts';
 import { isPageGone } from '../errors.ts';
 import type { Window } from '../window.ts';
 import { click, openGuest, press, serveSite, startTestPlatform, type TestPlatform } from './testing/site.ts';
@@ -239,6 +241,26 @@ test("the browser's shortcuts never reach the page; everything else does, and is
   // Text and frames of our own leave no trace for the page.
   await guest.page.run(`dispatchEvent(new KeyboardEvent('keydown', { key: 't', ctrlKey: true }))`);
   expect(commands).toHaveLength(1);
+}, 60_000);
+
+test('a shortcut that a page hears late is void, unless it was kept until somebody could hear it', async () => {
+  const guest = await openGuest(platform, window, `${site.origin}/strict`);
+  await guest.settled();
+  const commands: string[] = [];
+  window.on('app-command', (command) => commands.push(command));
+  await click(guest.page, 30, 20);
+  const shortcut = (key: string) => ({
+    ...letterKey(key),
+    code: `Key${key.toUpperCase()}`,
+    modifiers: 2,
+    text: undefined,
+  });
+  const time = sharedTime() - 5000; // before the click, as for a kept one after which somebody has typed on
+  await guest.page.pressEarly([{ key: { ...shortcut('l'), location: KEPT_LOCATION }, time }]);
+  await guest.page.pressEarly([{ key: shortcut('t'), time }]);
+  await guest.page.pressEarly([{ key: shortcut('r'), time: sharedTime() }]);
+  await expect.poll(() => commands.at(-1)).toBe('reload');
+  expect(commands).toEqual(['focus-omni', 'reload']);
 }, 60_000);
 
 test('text is found across elements and marked without a change to the page', async () => {

@@ -44,9 +44,10 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     if (focused) keyboard.came(page, frame);
     else if (page.kind === 'chrome') keyboard.leftWindow(page);
   });
-  hear('quib:shortcut', (page, frame, command, time) => {
+  hear('quib:shortcut', (page, frame, command, time, wasKept) => {
     page.heard(true);
-    if (last.page !== page && pastTime(last.time) > time) return; // the user has gone on to another page since that press
+    // The user has gone on to another page since that press. What was typed after a kept one may still have come to the window's own page.
+    if (!wasKept && last.page !== page && pastTime(last.time) > time) return;
     if (TAKES_KEYBOARD.has(command)) {
       keyboard.leaves(page);
       if (!frame.top) void page.send('quib:send-keys', time); // the keyboard may go through the page's other documents
