@@ -277,6 +277,59 @@ test('what is typed after History has opened is for its search, and an address t
   await frame.until("document.querySelector('.find-bar input')?.value === 'milk'");
 });
 
+test('the shortcuts of the browser work in the address field, which closes, and words typed at once are for what they show', async () => {
+  const app = await sharedApp('https://alpha.test/note?title=One');
+  const frame = await app.window();
+  const one = await app.tab('One');
+  await one.hasKeyboard();
+  await openTab(frame, 'alpha.test/note?title=Two');
+  const two = await app.tab('Two');
+  await two.hasKeyboard();
+  const pressInField = async (keys: string, typed: string) => {
+    await frame.press('Control+l');
+    await frame.until("document.activeElement.matches('.cmdk input')");
+    await frame.type('lamps');
+    await frame.press(keys);
+    await frame.type(typed);
+  };
+  const note = "document.querySelector('textarea').value";
+  for (const [keys, page, before, typed] of [
+    ['Control+Shift+Tab', one, '', 'Oslo'],
+    ['Control+Tab', two, '', 'Lima'],
+    ['Control+w', one, 'Oslo', 'Rome'],
+  ] as const) {
+    await pressInField(keys, typed);
+    await page.until(`${note} === '${before}${typed}'`);
+    expect(await frame.run("!document.querySelector('.cmdk')"), keys).toBe(true);
+    await page.hasKeyboard();
+  }
+  await pressInField('Control+f', 'milk');
+  await frame.until("document.querySelector('.find-bar input')?.value === 'milk'");
+  await pressInField('Control+l', 'trains');
+  await frame.until("document.querySelector('.cmdk input')?.value === 'trains'");
+  await frame.press('F5');
+  await one.until(`${note} === ''`);
+  expect(await frame.run("!document.querySelector('.cmdk')")).toBe(true);
+});
+
+test('words typed after Ctrl+F and Escape are for the page, though the window is too busy to draw the find bar before', async () => {
+  const app = await sharedApp('https://alpha.test/note');
+  const frame = await app.window();
+  const page = await app.tab('/note');
+  await page.hasKeyboard();
+  for (const all of ['Lima', 'LimaLima']) {
+    const sent: Promise<unknown>[] = [frame.run('for (const end = Date.now() + 1500; Date.now() < end; );')];
+    for (const key of ['Control+f', ...'milk', 'Escape', ...'Lima']) {
+      sent.push(page.press(key));
+      await new Promise((resolve) => setTimeout(resolve, 40)); // as fast as people are
+    }
+    await Promise.all(sent);
+    await page.until(`document.querySelector('textarea').value === '${all}'`);
+    await frame.until("!document.querySelector('.find-bar')");
+    await page.hasKeyboard();
+  }
+});
+
 test('a tab that is opened just as the page before it gets the keyboard takes what is typed', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

@@ -51,6 +51,8 @@ export const TAKES_KEYBOARD: ReadonlySet<string> = new Set([
   'prev-tab',
 ]);
 
+export const OPENS_PALETTE: ReadonlySet<string> = new Set(['command-palette', 'focus-omni']);
+
 /** Keys that open a window, which the main process hears. What is typed after them is for that window. */
 export const WINDOW_KEYS: Record<string, 'new-window' | 'new-private-window'> = {
   'ctrl+n': 'new-window',

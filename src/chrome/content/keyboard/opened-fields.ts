@@ -21,9 +21,19 @@ export function awaitField(command: string): void {
 /** Hands a key to the field that the command has opened or is just opening. False when there is none. */
 export function takeForField(command: string, key: TimedKey): boolean {
   const take = fields.get(command);
-  if (take) take(key);
-  else if (coming?.command !== command || performance.now() > coming.until) return false;
-  else coming.typed.push(key);
+  take?.(key);
+  return take !== undefined || keepForComing(command, key);
+}
+
+/** Keeps a key that the frame itself has heard before the field was drawn. */
+export function keepForField(command: string, event: KeyboardEvent): boolean {
+  const key = event.target === document.body ? passedOn(event) : null;
+  return key !== null && keepForComing(command, { key, time: timeOf(event) });
+}
+
+function keepForComing(command: string, key: TimedKey): boolean {
+  if (coming?.command !== command || performance.now() > coming.until) return false;
+  coming.typed.push(key);
   return true;
 }
 
@@ -36,6 +46,8 @@ export function hearFor(command: string, field: HTMLInputElement, change: (text:
   /** When the key that is just being handed to the field was pressed. */
   let pressed = 0;
   let escaped = 0;
+  /** When Escape has closed the field. On a busy machine it is still here for a while, and what was pressed later is for the page. */
+  let closed = Infinity;
   /** What the field has heard itself. An Enter or Escape that comes from the page may be older. */
   const heard: TimedKey[] = [];
   const heardAfter = (time: number) => heard.splice(0).filter((typed) => typed.time > time);
@@ -45,6 +57,7 @@ export function hearFor(command: string, field: HTMLInputElement, change: (text:
     return true;
   };
   const take = (typed: TimedKey) => {
+    if (typed.time > closed) return passToPage([typed]);
     if (isLater(typed)) return;
     const { key, time } = typed;
     const { value, selectionStart, selectionEnd } = field;
@@ -59,11 +72,16 @@ export function hearFor(command: string, field: HTMLInputElement, change: (text:
       if (key.key === 'Escape') escaped = time;
       field.dispatchEvent(new KeyboardEvent('keydown', { key: key.key, bubbles: true, cancelable: true }));
       pressed = 0;
-      if (key.key === 'Escape') passToPage(heardAfter(time));
+      if (key.key !== 'Escape') return;
+      closed = time;
+      passToPage(heardAfter(time));
     }
   };
   const hear = (event: KeyboardEvent) => {
-    if (event.isTrusted && event.key === 'Escape') escaped = timeOf(event);
+    if (event.isTrusted && event.key === 'Escape') {
+      escaped = timeOf(event);
+      if (event.target === field && !event.isComposing) closed = escaped;
+    }
     const key = event.isTrusted ? passedOn(event) : null;
     if (!key) return;
     const typed = { key, time: timeOf(event) };
@@ -79,7 +97,10 @@ export function hearFor(command: string, field: HTMLInputElement, change: (text:
   addEventListener('keydown', hear, true);
   return {
     /** The field is asked for once more. */
-    again: () => void (early = 0),
+    again() {
+      early = 0;
+      closed = Infinity;
+    },
     /** Acts on Enter once all letters before it have come. What is pressed after it is for the page that it brings. */
     enter(event: KeyboardEvent, act: () => void): void {
       if (entered) return;

@@ -172,6 +172,8 @@ export class KeyboardTurn {
       );
       if (!found || !this.#isMeant(found.page)) return false; // the start page's field is the address field
       if (found.page === this.#pages.active() && this.isFree(null)) return false;
+      // Typed while the page was closing, and so for the next one.
+      if (!tabById(this.#pages.store.getState().tabs, found.page.tabId)) return false;
       this.#returned.push(found);
       return true;
     },

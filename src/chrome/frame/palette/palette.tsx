@@ -11,6 +11,7 @@ import {
   useState,
 } from 'react';
 import { flushSync } from 'react-dom';
+import { keyToCommand, OPENS_PALETTE } from '../../../shared/keys.ts';
 import { failedAddress } from '../../content/page-trouble.ts';
 import { addTab, addTabBehind, selectApp, selectTab } from '../../state/app-model.ts';
 import { navRef, popupOf } from '../../state/refs.ts';
@@ -109,6 +110,10 @@ function Palette() {
       event.preventDefault();
       close(true);
     } else keepTabInside(event);
+    if (OPENS_PALETTE.has(keyToCommand(event) ?? '')) {
+      input.current?.focus();
+      input.current?.select();
+    }
   };
   const pick = (row: PaletteRow, event: MouseEvent) => {
     event.preventDefault();

@@ -138,6 +138,7 @@ const FOCUSABLE =
 /** The Tab key goes round inside a box that covers the rest. */
 export function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
   if (event.key !== 'Tab' || event.defaultPrevented) return; // the key belongs to a box that this one has opened
+  if (event.ctrlKey || event.altKey || event.metaKey) return; // leads to another tab or window
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(FOCUSABLE)];
   const at = stops.indexOf(document.activeElement as HTMLElement);
   const next = stops.at((event.shiftKey ? Math.max(at, 0) - 1 : at + 1) % stops.length);
