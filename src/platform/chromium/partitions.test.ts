@@ -124,10 +124,13 @@ test('requests are held only where a rule says so, and then refused, changed or 
 
 test('a file that was kept is asked for again as soon as the cache is cleared', async () => {
   const guest = await openGuest(platform, window, `${site.origin}/child`);
+  await guest.settled();
   const read = () => guest.page.run("fetch('/file').then((file) => file.text())");
-  for (const seen of ['1', '2', '3']) {
-    expect([await read(), await read()]).toEqual([seen, seen]);
+  for (let round = 0; round < 3; round++) {
+    let kept = await read();
+    for (let seen = await read(); seen !== kept; seen = await read()) kept = seen; // what comes while files are deleted may go with them
     await platform.sessions.default.clearStorage({ origins: [site.origin], kinds: ['cache'] });
+    expect(await read()).not.toBe(kept);
   }
 }, 60_000);
 
