@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import { letterKey } from '../../../shared/page-key.ts';
 import { dropTyped, isTooLate } from './typed-ahead.ts';
