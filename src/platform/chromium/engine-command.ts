@@ -58,6 +58,7 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     'MediaRouter', // looks for devices in the network
     'NetworkTimeServiceQuerying', // asks its maker for the time, for a warning of its own that nobody sees here
     'IsolatedWebAppsWindowOpenPermissionServiceNotification', // it would tell of the first questions that the app opens windows
+    'NetworkServiceDedicatedThread', // with a thread of its own in there, pages with hundreds of files load 7 % slower
     'SpareRendererForSitePerProcess', // a process kept ready, which no page in a partition of its own can take
   ];
   return [
