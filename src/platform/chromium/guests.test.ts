@@ -255,6 +255,7 @@ test('a shortcut that a page hears late is void, unless it was kept until somebo
     modifiers: 2,
     text: undefined,
   });
+  await expect.poll(() => guest.page.run('performance.now()'), { timeout: 20_000 }).toBeGreaterThan(3000); // no press is older than its document
   const time = sharedTime() - 5000; // before the click, as for a kept one after which somebody has typed on
   await guest.page.pressEarly([{ key: { ...shortcut('l'), location: KEPT_LOCATION }, time }]);
   await guest.page.pressEarly([{ key: shortcut('t'), time }]);
