@@ -393,9 +393,8 @@ export class EngineWindows
 
   async #center(window: EngineWindow, size: { width: number; height: number }): Promise<void> {
     const place = placeOver(await screenOf(window), size);
-    // The engine moves no window that is out of sight, but its page can.
-    if (window.minimized) await window.frame.run(`moveTo(${place.x}, ${place.y})`);
-    else window.setBounds(place);
+    // The engine moves no window that is out of sight, but its page can. A busy desktop says late that the window is.
+    await window.frame.run(`moveTo(${place.x}, ${place.y})`);
   }
 
   /** The middle of the screen, if a small window knows it. */
