@@ -21,3 +21,24 @@ test('a page whose certificate was refused keeps the reason', async () => {
   expect(failures).toEqual([refused]);
   vi.useRealTimers();
 });
+
+test('why a page failed is no news of the next one, however late a busy window says it', async () => {
+  const [closed, next] = ['https://closed.test/', 'https://alpha.test/'];
+  const told: unknown[] = [];
+  let here = '';
+  const loads = new Loads({
+    send: async () => ({ entries: [{ id: here.length, url: here }], currentIndex: 0 }),
+    emit: (...[name, failure]: unknown[]) =>
+      void (/load/.test(String(name)) && told.push(failure ? (failure as { code: number }).code : name)),
+    retries: () => false,
+  });
+  const late = () => loads.aborted({ code: -102, description: 'ERR_CONNECTION_REFUSED', url: closed, mainFrame: true });
+  loads.started({ url: closed, navigationType: 'differentDocument' });
+  loads.started({ url: next, navigationType: 'differentDocument' });
+  late();
+  loads.committed({ url: (here = next) });
+  late();
+  loads.stopped();
+  await loads.told();
+  expect(told).toEqual(['start-loading', -3, -3, 'stop-loading']);
+});

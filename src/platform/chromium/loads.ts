@@ -50,6 +50,8 @@ export class Loads {
   #busy = false;
   /** The address that the last load set out for; redirects may have led elsewhere. */
   #begun = '';
+  /** The address of the load before. */
+  #left = '';
   #onErrorPage = false;
   /** The address that the main frame is on its way to. */
   #target: string | null = null;
@@ -103,6 +105,7 @@ export class Loads {
     if (this.#onErrorPage && navigationType === 'reload') return; // the engine tries again by itself
     clearTimeout(this.#ending);
     this.#undecided = null;
+    if (address !== this.#begun) this.#left = this.#begun;
     this.#begun = address;
     this.byPage = address === this.#asked;
     this.#asked = '';
@@ -170,11 +173,15 @@ export class Loads {
   /** The element says why a load ended early. After a refusal the engine commits its error page, which completes the history. */
   aborted(failure: LoadFailure): void {
     const told = { ...failure, url: fromEngineAddress(failure.url) };
-    const another = this.#target !== null && failure.url !== this.#target; // a newer load took its place
     const isLate = !this.#busy && failure.code === REFUSED; // a busy window says so when the engine is long done with it
-    if (!failure.mainFrame || (another && this.#busy) || isLate)
-      return this.tell(() => this.#host.emit('failed-load', told));
+    if (!failure.mainFrame || isLate) return this.tell(() => this.#host.emit('failed-load', told));
     if (!this.#busy) return;
+    const isOvertaken = this.#target === null ? failure.url === this.#left : failure.url !== this.#target;
+    if (isOvertaken) {
+      // A busy window says late why a load failed, and by then another page is on its way, which has not failed.
+      const over = failure.code === REFUSED ? told : { ...told, code: ABORTED, description: 'ERR_ABORTED' };
+      return this.tell(() => this.#host.emit('failed-load', over));
+    }
     if (failure.code === ABORTED || failure.code === REFUSED || this.#onErrorPage) this.#fail(told);
     else this.#failure = told;
   }
