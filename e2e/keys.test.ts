@@ -107,6 +107,30 @@ test('words typed at once after an address fill the fields of its page one after
   }
 });
 
+test('words typed after an address are for its page, though the one before is slow to let go, or asks first', async () => {
+  const app = await sharedApp('https://alpha.test/leave');
+  const frame = await app.window();
+  const before = await app.tab('/leave');
+  await before.hasKeyboard();
+  await before.click('input');
+  await before.type('work');
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.type('alpha.test/note?title=One\n');
+  await frame.type('Oslo or Lima\n');
+  await frame.click('text=Leave');
+  const page = await app.tab('One');
+  const text = "document.querySelector('textarea').value";
+  await page.until(`${text} === 'Oslo or Lima\\n'`);
+
+  await page.run(`document.querySelector('textarea').value = '';
+    document.querySelector('textarea').onblur = () => { for (const end = Date.now() + 1500; Date.now() < end; ); };`);
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.type('alpha.test/note?title=Two\nRome');
+  await (await app.tab('Two')).until(`${text} === 'Rome'`);
+});
+
 test('an address typed right after Ctrl+N opens in the new window, also when the frame had the keyboard', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/form?title=One'] });
   const frame = await app.window();

@@ -377,7 +377,11 @@ export class GuestHost {
     const page = this.#active();
     if (!page || answerField(page.frame)) return;
     if (page.view.posted && !trouble && !(await askToResend(page.view.element))) return;
-    page.leave(null, () => page.view.reload());
+    this.#leave(page, null, () => page.view.reload());
+  }
+
+  #leave(page: TabPage, way: string | number | null, go: () => void): void {
+    page.leave(way, go, (may, typed) => this.#keyboard.answered(page, may, typed));
   }
 
   #mayClose(tabIds: string[], end: End = 'tab', asking = () => {}): Promise<boolean> | null {
@@ -438,7 +442,7 @@ export class GuestHost {
       const page = active();
       const popup = page?.popup;
       const go = (view: GuestView) => (way === 1 ? view.forward() : view.back());
-      if (!popup) page?.leave(way, () => go(page.view));
+      if (!popup) page && this.#leave(page, way, () => go(page.view));
       else if (way === 1 ? popup.canGoForward : popup.canGoBack) void leavePopup(popup, way, () => go(popup));
       else if (way === -1) closePopup(popup); // back from a popup's first page leads to the page that opened the popup
     };
@@ -446,7 +450,7 @@ export class GuestHost {
       const page = this.#held.get(tabId)?.page;
       if (page && this.#threats.refuses(tabId, url, page)) return;
       if (page) {
-        return page.leave(url, () => {
+        return this.#leave(page, url, () => {
           this.#keyboard.forget(page);
           store.dispatch({ tabPatch: { id: tabId, patch: { goingTo: url } } });
           if (page.hangs || isStandingStill(page.frame)) void this.#replace(tabId, url);

@@ -5,6 +5,7 @@ import { TextElsewhere } from '../../shared/text-elsewhere.ts';
 import { shortenSite } from '../../shared/web-address.ts';
 import { sharedTime } from '../../shared/press-time.ts';
 import { isPageCovered } from '../ui/page-covered.ts';
+import { lastKept } from './keyboard/page-to-come.ts';
 import { siteName } from '../ui/site-names.ts';
 import './page-dialog.css';
 
@@ -20,9 +21,12 @@ export type PageDialog = {
   press?: (key: TimedKey) => void;
 };
 
-/** Asks whether to leave a page that has something to lose. Whoever presses a key without reading stays. */
-export const askToLeave = async (guest: HTMLElement, url = ''): Promise<boolean> =>
-  (await askOverPage(guest, { kind: 'leave', text: 'What you typed may be lost.', url, initial: '' })) !== null;
+/**
+ * Asks whether to leave a page that has something to lose. Whoever presses a key without reading stays. `press` gets what is typed
+ * meanwhile for the page that comes next.
+ */
+export const askToLeave = async (guest: HTMLElement, url = '', press?: PageDialog['press']): Promise<boolean> =>
+  (await askOverPage(guest, { kind: 'leave', text: 'What you typed may be lost.', url, initial: '', press })) !== null;
 
 /** Asks before a page is loaded again that answers a form. The form is sent again with it, and perhaps an order or a payment. */
 export const askToResend = async (guest: HTMLElement): Promise<boolean> =>
@@ -120,11 +124,14 @@ export function askOverPage(
 /** Keeps what is typed for the page in which the question has come up: a space in the midst of a text would press its button. */
 function keepText(box: HTMLElement): TimedKey[] {
   const typed: TimedKey[] = [];
-  let isMeant = (_pressedAt: number): boolean => false;
-  requestAnimationFrame((shownAt) => {
-    isMeant = careFrom(shownAt);
-  });
+  const isLeaving = box.dataset.kind === 'leave'; // there a hasty Enter stays, and loses nothing
+  let isMeant = (_pressedAt: number): boolean => isLeaving;
+  if (!isLeaving)
+    requestAnimationFrame((shownAt) => {
+      isMeant = careFrom(shownAt);
+    });
   const text = new TextElsewhere((pressedAt) => isMeant(pressedAt));
+  text.go(lastKept());
   const keep = (event: KeyboardEvent) => {
     const key = text.take(event, false);
     if (!key) return;

@@ -112,11 +112,23 @@ export class TabPage {
 
   /**
    * Whether the page can hear keys. False while it has no document that stays, was never drawn, or hangs: keys pressed now would be
-   * lost, the browser's shortcuts too. A page below a warning hears none either.
+   * lost, the browser's shortcuts too. A page below a warning hears none either. While it says whether it may be left, they are for the
+   * next one.
    */
   get takesKeys(): boolean {
+    if (this.isLeaving && !this.isAsking) return false;
     const hears = this.#isDrawn || answerField(this.frame) !== null; // a page may ask something before it draws anything
     return this.view.url !== '' && this.#target === null && hears && !this.hangs && !threatTo(this.tabId);
+  }
+
+  /** Whether the page is wanted elsewhere and has yet to say whether it may be left. */
+  get isLeaving(): boolean {
+    return this.#leaving !== null;
+  }
+
+  /** Whether the user is asked about that. */
+  get isAsking(): boolean {
+    return this.isLeaving && isAskedToLeave(this.frame);
   }
 
   get shown(): boolean {
@@ -230,31 +242,42 @@ export class TabPage {
   }
 
   /** Asks whether the page may be left. Also false when the page went elsewhere before the answer. */
-  async #mayLeave(way: string | number | null, show = () => {}, end: End = 'tab'): Promise<boolean> {
+  async #mayLeave(
+    way: string | number | null,
+    show = () => {},
+    end: End = 'tab',
+    press?: (key: TimedKey) => void,
+  ): Promise<boolean> {
     if (!mayObject(this.view)) return true;
     const answer = await minds(this.view, way, { end, ...(this.hangs && { patience: HANGING_OBJECTION_MS }) });
     this.#setHanging(answer === null);
     if (!answer) return true;
     if (answerField(this.frame)) return false; // the question is open already
     show();
-    return askToLeave(this.view.element);
+    return askToLeave(this.view.element, '', press);
   }
 
   stopFind(): void {
     for (const view of this.#views()) view.stopFind();
   }
 
-  /** Takes the page elsewhere, if need be after a question. Of several wishes before the answer the last one counts. */
-  leave(way: string | number | null, go: () => void): void {
+  /**
+   * Takes the page elsewhere, if need be after a question. Of several wishes before the answer the last one counts. `left` hears of that
+   * answer, and of what was typed over the question.
+   */
+  leave(way: string | number | null, go: () => void, left: (may: boolean, typed: TimedKey[]) => void): void {
     const isAsked = this.#leaving !== null;
     if (!isAsked && isAskedToLeave(this.frame)) return; // the open question is about something else, and comes first
     if (!isAsked && !mayObject(this.view)) return go();
     this.#leaving = go;
     if (isAsked) return;
-    void this.#mayLeave(way, undefined, 'elsewhere').then((may) => {
+    const typed: TimedKey[] = [];
+    const press = typeof way === 'string' ? (key: TimedKey) => void typed.push(key) : undefined;
+    void this.#mayLeave(way, undefined, 'elsewhere', press).then((may) => {
       const last = this.#leaving;
       this.#leaving = null;
       if (may) last?.();
+      left(may, typed);
     });
   }
 

@@ -13,6 +13,8 @@ type Options = {
 /** How long keys wait for the keyboard: longer than the engine needs to move it, even on a busy machine. */
 const MOVE_MS = 2000;
 const LOOK_MS = 50;
+/** More than anybody types while a page is on its way: all of it may come back at once. */
+const MOST_SENT = 500;
 
 /**
  * The engine gives keys that we send to whoever has the keyboard. As long as that is the frame, the frame passes them on again. So a key
@@ -20,8 +22,8 @@ const LOOK_MS = 50;
  */
 export class PassedKeys {
   readonly #options: Options;
-  /** When the key was pressed. The event that is made of it says the same, so that the page can put letters in their order. */
-  readonly #sent = new Map<string, number>();
+  /** What was sent last. The event that is made of a key has its time, so that the page can put letters in their order. */
+  readonly #sent: { code: string; time: number }[] = [];
   #last = Promise.resolve();
 
   constructor(options: Options) {
@@ -32,11 +34,13 @@ export class PassedKeys {
   async press({ key, time }: TimedKey, mayBeBack = true): Promise<void> {
     const now = performance.now();
     let heard: Promise<unknown> | undefined;
-    const isBack = mayBeBack && Math.abs(time - (this.#sent.get(key.code) ?? 0)) < SAME_PRESS_MS;
+    const isSame = (sent: { code: string; time: number }) =>
+      sent.code === key.code && Math.abs(time - sent.time) < SAME_PRESS_MS;
+    const isBack = mayBeBack && this.#sent.some(isSame);
     this.#last = this.#last.then(async () => {
       if (isBack && !(await this.#isPagesTurn(now + MOVE_MS))) return;
       const { send } = this.#options;
-      this.#sent.set(key.code, time);
+      if (this.#sent.push({ code: key.code, time }) > MOST_SENT) this.#sent.shift();
       heard = send('Input.dispatchKeyEvent', {
         type: key.text ? 'keyDown' : 'rawKeyDown',
         unmodifiedText: key.text,

@@ -30,8 +30,22 @@ const CARET = `new Promise((resolve) => {
   look();
 })`;
 
+/**
+ * Waits until the page has the keyboard. Of several keys that are sent while it is on its way, the first would come back here and the last
+ * be in the page before them.
+ */
+const HAS_KEYBOARD = `new Promise((resolve) => {
+  if (document.hasFocus()) return resolve();
+  addEventListener('focus', resolve, { once: true });
+  setTimeout(resolve, 2000);
+})`;
+
 /** Gets the keys that the visited page has heard too late, and sends on to the frame. */
 let receiver: ((key: TimedKey) => void) | null = null;
+
+let keptAt = Number.NEGATIVE_INFINITY;
+/** When the last key was kept for a page that is on its way, by this document's clock. */
+export const lastKept = (): number => keptAt;
 
 /** Hands a key to the page that is waited for. False when there is none. */
 export function takeForPage(key: TimedKey): boolean {
@@ -55,6 +69,8 @@ export type PageToCome = {
   readonly isOpen: boolean;
   /** Whether something was typed for the page. */
   readonly isTyped: boolean;
+  /** Takes the keyboard once more: a question has had it. */
+  take(): void;
   /** Hands the keyboard to the page, and all that was typed. */
   give(view: GuestView): void;
   stop(): void;
@@ -82,7 +98,9 @@ export function waitForPage(box: HTMLElement, left?: (typed: TimedKey[]) => void
   const receive = (key: TimedKey): void => void typed.push(key);
   let own = receive;
   let isGiven = false;
+  let isOver = false;
   const end = () => {
+    isOver = true;
     if (receiver === own) receiver = null;
     ends.abort();
     keeps.abort();
@@ -99,6 +117,7 @@ export function waitForPage(box: HTMLElement, left?: (typed: TimedKey[]) => void
     if (!key || key.key === 'Escape' || (key.key === 'Tab' && !isWriting)) return;
     event.preventDefault();
     event.stopPropagation();
+    keptAt = event.timeStamp;
     own({ key, time: sharedTime(event.timeStamp) });
   };
   addEventListener('keydown', keep, { capture: true, signal: keeps.signal });
@@ -117,11 +136,12 @@ export function waitForPage(box: HTMLElement, left?: (typed: TimedKey[]) => void
   );
   return {
     get isOpen() {
-      return !signal.aborted;
+      return !isOver;
     },
     get isTyped() {
       return typed.length > 0;
     },
+    take: () => box.focus({ preventScroll: true }),
     async give(view) {
       if (isGiven) return;
       isGiven = true;
@@ -143,12 +163,14 @@ export function waitForPage(box: HTMLElement, left?: (typed: TimedKey[]) => void
           ends.abort();
           given = view.element;
           giveForGood(given);
+          if (typed.length > 0) await view.run(HAS_KEYBOARD).catch(() => {});
         }
         const next = takeUntil(since);
         for (const key of next) view.press(key);
         if (next.length > 0) await isTold(view);
       } while (typed.length > 0);
       if (keeps.signal.aborted) return;
+      isOver = true;
       view.keepKeys(sharedTime());
       own = (key) => view.press(key);
       receiver = own;

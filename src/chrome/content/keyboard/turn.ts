@@ -67,9 +67,10 @@ export class KeyboardTurn {
    */
   give(page: TabPage, { isFirst = false } = {}): void {
     if (this.isBelowReader(page)) return coverRef.current?.takeKeyboard(); // or the reader takes the keys once it is drawn
+    if (page.isAsking) return page.focus();
     const keys = this.#coming?.page === page && this.#coming.keys.isOpen ? this.#coming.keys : null;
     if (page.takesKeys && keys?.isTyped) return void keys.give(page.view);
-    if (!page.takesKeys && keys) return;
+    if (!page.takesKeys && keys) return keys.take();
     this.#coming?.keys.stop();
     this.#coming = null;
     this.#first = isFirst && !page.takesKeys ? page : null;
@@ -108,6 +109,20 @@ export class KeyboardTurn {
     return own.map(({ key }) => key);
   }
 
+  /**
+   * The page has said whether it may be left, if need be after a question. What was typed since the user asked for another one is for that,
+   * and for nobody when they stay.
+   */
+  answered(page: TabPage, may: boolean, typed: TimedKey[]): void {
+    if (!may) {
+      if (this.#coming?.page === page) this.#coming.keys.stop();
+      this.forget(page);
+    }
+    if (page !== this.#pages.active() || !this.isFree(null)) return;
+    if (!may || !page.takesKeys) this.give(page); // a page that goes back tells when it has come
+    if (may) typed.forEach(takeForPage);
+  }
+
   /** The user sends the page elsewhere: what was typed for the page before is not for the next one. */
   forget(page: TabPage): void {
     if (page === this.#first) this.#first = null;
@@ -127,7 +142,8 @@ export class KeyboardTurn {
   }
 
   /** Whether words that are typed before the page has come are for the page. In a new tab they are an address. */
-  #isMeant({ tabId, hangs }: TabPage): boolean {
+  #isMeant({ tabId, hangs, isLeaving }: TabPage): boolean {
+    if (isLeaving) return true;
     const { tabs } = this.#pages.store.getState();
     const tab = tabById(tabs, tabId);
     return !hangs && !threatTo(tabId) && (tab?.goingTo ?? tab?.url) !== homePage();
