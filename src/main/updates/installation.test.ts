@@ -21,7 +21,7 @@ function add(version: string, does: string): void {
   copyFileSync(join(import.meta.dirname, 'launcher.sh'), join(folder, 'quib-vantle'));
   writeFileSync(
     join(folder, 'node_modules/node/bin/node'),
-    `#!/bin/sh\nshift 2\necho "${version}" "$@" >> "${home}/started"\nuse() { ln -sfn versions/${version} "${home}/previous"; ln -sfn versions/$1 "${home}/current"; }\n${does}\n`,
+    `#!/bin/sh\nshift 3\necho "${version}" "$@" >> "${home}/started"\nuse() { ln -sfn versions/${version} "${home}/previous"; ln -sfn versions/$1 "${home}/current"; }\n${does}\n`,
     { mode: 0o755 },
   );
 }

@@ -1,6 +1,6 @@
 #!/bin/sh
 # Starts the installed version, and the next one after an update. One that ends badly before it has proved itself is taken back.
-home= # found after the engine's start, since it takes four programs
+home= # found after the engine's start, since it takes a program
 path=$PATH
 data=${QUIB_USER_DATA:-${XDG_CONFIG_HOME:-${QUIB_HOME:-$HOME}/.config}/quib-vantle}
 headless=
@@ -12,9 +12,18 @@ start_engine() {
   [ -f "$data/engine/vantle-start" ] || return
   [ -L "$data/engine/SingletonLock" ] && return # a browser runs already, or the last one crashed
   [ -n "$headless" ] && [ -z "$QUIB_USER_DATA" ] && return # that one has data of its own
-  pipe=$data/engine/pipe.$$
-  mkfifo -m 600 "$pipe.in" "$pipe.out" || return
-  exec 8<>"$pipe.in" 9<>"$pipe.out" 3<"$pipe.in" 4>"$pipe.out" 5>"$pipe.in" 6<"$pipe.out" 8>&- 9>&-
+  # Two pipes: the shell hands over a text in one, whose other end can be opened too. That saves the time of a program.
+  exec 8<<'.' 9<<'.'
+.
+.
+  if [ -p /dev/fd/8 ] && [ -p /dev/fd/9 ]; then
+    exec 3<&8 4>/dev/fd/9 5>/dev/fd/8 6<&9 8<&- 9<&-
+  else # another shell, which took files
+    pipe=$data/engine/pipe.$$
+    mkfifo -m 600 "$pipe.in" "$pipe.out" || return
+    exec 8<>"$pipe.in" 9<>"$pipe.out" 3<"$pipe.in" 4>"$pipe.out" 5>"$pipe.in" 6<"$pipe.out" 8>&- 9>&-
+    rm -f "$pipe.in" "$pipe.out"
+  fi
   (exec 5>&- 6>&- && . "$data/engine/vantle-start") </dev/null >/dev/null 2>&1 &
   engine=$!
   exec 3>&- 4>&-
@@ -22,12 +31,16 @@ start_engine() {
 
 while :; do
   start_engine
-  [ -n "$home" ] || home=$(readlink -f "$(dirname "$(readlink -f "$0")")/../..")
+  if [ -z "$home" ]; then
+    home=$(readlink -f "$0") # HOME/versions/VERSION/quib-vantle
+    home=${home%/*/*/*}
+  fi
   version=$(readlink -f "$home/current")
+  # With the usual room for new objects, Node would tidy up just when the first window waits for it.
   PATH="$version/node_modules/node/bin:$path" QUIB_ENGINE_PID=$engine \
-    node --disable-warning=ExperimentalWarning "$version/src/main/app/main.mjs" "$@" &
+    node --min-semi-space-size=16 --disable-warning=ExperimentalWarning "$version/src/main/app/main.mjs" "$@" &
   child=$!
-  [ -n "$engine" ] && exec 5>&- 6>&- && rm -f "$pipe.in" "$pipe.out" # or the engine would outlive the program
+  [ -n "$engine" ] && exec 5>&- 6>&- # or the engine would outlive the program
   trap 'kill -TERM "$child" 2>/dev/null' TERM HUP INT
   wait "$child"
   code=$?
