@@ -57,6 +57,7 @@ export async function buildAll({ development = false, pagesOnly = false } = {}):
             ),
           ]),
     ]);
+    if (!development) spellOut(aside);
     for (const name of ['chrome', 'pages', 'windows', ...(pagesOnly ? [] : ['main', 'programs'])]) {
       try {
         renameSync(join(dist, name), join(aside, `old-${name}`));
@@ -73,6 +74,19 @@ export async function buildAll({ development = false, pagesOnly = false } = {}):
   } finally {
     restoreMode();
     rmSync(aside, { recursive: true, force: true });
+  }
+}
+
+/**
+ * Writes signs beyond ASCII by their numbers. A single one of them makes engine and Node keep the whole script in twice the room, and read it
+ * more slowly, at each start and in each page.
+ */
+function spellOut(folder: string): void {
+  for (const file of globSync('{chrome,bridge,pages,windows,main}/**/*.{js,cjs}', { cwd: folder })) {
+    const path = join(folder, file);
+    const code = readFileSync(path, 'utf8');
+    const plain = code.replace(/[^\0-\x7f]/g, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
+    if (plain !== code) writeFileSync(path, plain);
   }
 }
 
