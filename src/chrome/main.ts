@@ -12,11 +12,21 @@ import './fonts.css';
 import './theme.css';
 
 const PORT_WAIT_MS = 4000;
+/** A slow site must not hold up the frame. */
+const PAGE_WAIT_MS = 100;
 
-const frame = import('./start-frame.tsx');
+const frame = pageBegins().then(() => import('./start-frame.tsx'));
 awaitShellPort();
 openFirstPage();
 showLastPicture();
+
+/** The first page's process comes up just now. To read a large file meanwhile would slow it down. */
+function pageBegins(): Promise<unknown> {
+  const page = globalThis.vantleFirst?.element;
+  if (!page) return Promise.resolve();
+  const begins = new Promise((resolve) => page.addEventListener('loadcommit', resolve, { once: true }));
+  return Promise.race([begins, new Promise((resolve) => setTimeout(resolve, PAGE_WAIT_MS))]);
+}
 
 function awaitShellPort(): void {
   const root = document.getElementById('root');
