@@ -6,10 +6,12 @@ import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
 
-const asksToLeave = (frame: Page) =>
-  frame.until(
+const asksToLeave = async (frame: Page) => {
+  await frame.until(
     "document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?') && document.activeElement.textContent === 'Stay'",
   );
+  await frame.hasKeyboard(); // a page that comes to the front for its question takes it for a moment
+};
 
 test('what was typed into a page that minds is not lost without a question, whoever takes the page away', async () => {
   const app = await sharedApp('https://alpha.test/page?title=Before');
