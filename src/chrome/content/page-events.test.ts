@@ -98,3 +98,14 @@ test('a page that is sent on takes keys once its next document is drawn, though 
   await page.picture;
   expect(page.takesKeys).toBe(true);
 });
+
+test('a tab still leads to the address that was entered, though the page before it comes late', () => {
+  const { page, tell, arrive, tab } = setUp();
+  tell('start-loading');
+  page.load(b);
+  arrive(a);
+  expect(tab()).toMatchObject({ url: a, goingTo: b });
+  tell('sets-out');
+  arrive(b);
+  expect(tab()).toMatchObject({ url: b, goingTo: undefined });
+});

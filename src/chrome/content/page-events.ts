@@ -61,7 +61,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
       url,
       ...way(),
       cachedUrl: undefined,
-      goingTo: undefined,
+      goingTo: page.target ?? undefined,
       ...(isNew && { title: '' }),
       ...(isNew && URL.parse(url)?.host !== URL.parse(here?.url ?? '')?.host && { favicon: undefined }),
     });
@@ -75,7 +75,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
       loading: false,
       canGoBack: view.canGoBack,
       canGoForward: view.canGoForward,
-      goingTo: failedUrl ?? undefined,
+      goingTo: failedUrl ?? page.target ?? undefined,
       ...(url && !failedUrl && { url }),
     });
     stoppedLoading(tabId);

@@ -51,8 +51,8 @@ export class TabPage {
   #floats = false;
   #isOnItsWay = false;
   #next: string | null = null;
-  /** The address that the browser has sent the page to, until it is there, and the one that it was on its way to before. */
   #target: string | null;
+  /** The address that the page was on its way to before. */
   #overtaken: string | null = null;
   /** False until the page has set out for `#target`: an end that is told before is that of the address before. */
   #hasSetOut = true;
@@ -98,6 +98,11 @@ export class TabPage {
     this.#isDrawn = false;
     await picture;
     this.#isDrawn = true;
+  }
+
+  /** The address that the browser has sent the page to, until it is there. What is told of the address before changes nothing about it. */
+  get target(): string | null {
+    return this.#target;
   }
 
   /** Whether the page has not answered for a while. */
@@ -157,6 +162,11 @@ export class TabPage {
     return front === this.view ? null : front;
   }
 
+  /** Whether a question or a popup lies over the page, which then gets what is typed. */
+  get isBelow(): boolean {
+    return answerField(this.frame) !== null || this.popup !== null;
+  }
+
   /** Gives the keyboard to what lies over the page, a question or a popup, or else to the page. */
   focus(how?: { isAstray: boolean }): void {
     const field = answerField(this.frame);
@@ -166,7 +176,7 @@ export class TabPage {
 
   /** Passes on a key that came to the frame though the page should have it. Null when the frame may use the key. */
   press(event: KeyboardEvent): TimedKey | null {
-    if (answerField(this.frame) || this.popup) {
+    if (this.isBelow) {
       this.focus();
       return null;
     }

@@ -83,11 +83,15 @@ export function waitBesidePage(box: HTMLElement): PageToCome {
   return waiting;
 }
 
-/**
- * Takes the keyboard into `box`, which must be able to have the focus, and keeps what is typed. `left` gets what the page has yet to hear
- * when the user goes on to another place.
- */
-export function waitForPage(box: HTMLElement, left?: (typed: TimedKey[]) => void): PageToCome {
+type Told = {
+  /** What the page has yet to hear when the user goes on to another place. */
+  left(typed: TimedKey[]): void;
+  /** A key that the page is given. The engine may still hand it to somebody else. */
+  given(key: TimedKey): void;
+};
+
+/** Takes the keyboard into `box`, which must be able to have the focus, and keeps what is typed. */
+export function waitForPage(box: HTMLElement, told?: Told): PageToCome {
   leave();
   const ends = new AbortController();
   const { signal } = ends;
@@ -105,7 +109,7 @@ export function waitForPage(box: HTMLElement, left?: (typed: TimedKey[]) => void
     ends.abort();
     keeps.abort();
     const unheard = typed.splice(0);
-    left?.(unheard);
+    told?.left(unheard);
   };
   receiver = receive;
   leave = end;
@@ -145,6 +149,10 @@ export function waitForPage(box: HTMLElement, left?: (typed: TimedKey[]) => void
     async give(view) {
       if (isGiven) return;
       isGiven = true;
+      const press = (key: TimedKey) => {
+        told?.given(key);
+        view.press(key);
+      };
       await view.run(`${CARET}.then(() => ${DRAWN})`).catch(() => {}); // the page went on to another document
       const takeUntil = (time: number) => {
         typed.sort((one, other) => one.time - other.time);
@@ -166,13 +174,13 @@ export function waitForPage(box: HTMLElement, left?: (typed: TimedKey[]) => void
           if (typed.length > 0) await view.run(HAS_KEYBOARD).catch(() => {});
         }
         const next = takeUntil(since);
-        for (const key of next) view.press(key);
+        next.forEach(press);
         if (next.length > 0) await isTold(view);
       } while (typed.length > 0);
       if (keeps.signal.aborted) return;
       isOver = true;
       view.keepKeys(sharedTime());
-      own = (key) => view.press(key);
+      own = press;
       receiver = own;
       setTimeout(end, CONTESTED_MS);
     },
