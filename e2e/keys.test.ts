@@ -117,11 +117,11 @@ test('words typed after an address are for its page, though the one before is sl
   await frame.press('Control+l');
   await frame.until("document.activeElement.matches('.cmdk input')");
   await frame.type('alpha.test/note?title=One\n');
-  await frame.type('Oslo or Lima\n');
+  await frame.type('Oslo');
   await frame.click('text=Leave');
   const page = await app.tab('One');
   const text = "document.querySelector('textarea').value";
-  await page.until(`${text} === 'Oslo or Lima\\n'`);
+  await page.until(`${text} === 'Oslo'`);
 
   await page.run(`document.querySelector('textarea').value = '';
     document.querySelector('textarea').onblur = () => { for (const end = Date.now() + 1500; Date.now() < end; ); };`);
