@@ -344,6 +344,21 @@ test('a page that was closed, and may come back, opens and asks nothing meanwhil
   expect(await page.run("document.querySelector('textarea').value")).toBe('Ada');
 });
 
+test('a page that has only just come is asked once it has heard what was typed for it', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  for (const key of ['Control+w', 'F5']) {
+    await openTab(frame, `alpha.test/leave?title=${key[0]}`);
+    const page = await app.tab(`title=${key[0]}`);
+    await page.run("document.querySelector('input').focus()");
+    await Promise.all([page.press('x'), page.press(key)]);
+    await asksToLeave(frame);
+    expect(await page.run("document.querySelector('input').value")).toBe('x');
+    await frame.press('Enter');
+    await frame.until("!document.querySelector('.page-dialog')");
+  }
+});
+
 test('a frame within the page may mind as well', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

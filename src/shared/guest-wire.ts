@@ -50,6 +50,8 @@ export type GuestRequest =
   | ['back' | 'forward' | 'reload' | 'leave-fullscreen' | 'stop-find' | 'interrupt' | 'halt', string]
   | ['run', string, number, string, boolean]
   | ['answer', string, number, unknown]
+  /** Whether the page has heard all keys that it was handed. */
+  | ['heard', string, number]
   /** Whether the page itself asks the user this, or a frame that may not. */
   | ['asker', string, number, text: string]
   | ['edit', string, 'cut' | 'copy' | 'paste']

@@ -142,6 +142,7 @@ class ControlledGuest implements GuestView {
   readonly #listeners = new Map<string, Set<Listener>>();
   readonly #answers = new Map<number, PromiseWithResolvers<unknown>>();
   #lastRun = 0;
+  #pressed = 0;
   /** News that came before anybody listened. */
   #unheard: Parameters<ControlledGuest['news']>[] | null = [];
 
@@ -261,7 +262,12 @@ class ControlledGuest implements GuestView {
   news(event: string, payload: unknown, state?: GuestState): void {
     // Commands need no listener, and what one command makes must be there for the next.
     if (this.#unheard && event !== 'command') return void this.#unheard.push([event, payload, state]);
-    if (state && !this.#unheard) Object.assign(this, state);
+    const { inPage, mainFrame } = (payload ?? {}) as Partial<GuestViewEvents['navigate'][0]>;
+    const isNewDocument = event === 'navigate' && mainFrame && !inPage;
+    if (state && !this.#unheard) {
+      const isAwaitingKeys = this.touched && !isNewDocument; // the page may not have told of them yet
+      Object.assign(this, state, { touched: state.touched || isAwaitingKeys });
+    }
     if (event === 'answer') {
       const [id, ok, value] = payload as [number, boolean, unknown];
       const answer = this.#answers.get(id);
@@ -276,14 +282,10 @@ class ControlledGuest implements GuestView {
     }
     if (event === 'attached') this.element.dataset.webContentsId = String((this.id = payload as number));
     if (event === 'title') this.title = String(payload);
-    const { inPage, mainFrame } = (payload ?? {}) as Partial<GuestViewEvents['navigate'][0]>;
-    if (event === 'navigate' && mainFrame && !inPage) this.title = '';
+    if (isNewDocument) this.title = '';
     if (event === 'focus') this.usedAt = performance.now();
     if (event === 'pressed') letFieldGo();
-    if (event === 'navigate') {
-      const { mainFrame, inPage } = payload as GuestViewEvents['navigate'][0];
-      if (mainFrame && !inPage) this.#wantsEscape = false;
-    }
+    if (isNewDocument) this.#wantsEscape = false;
     if (event === 'fullscreen' && this.#wantsEscape) keepEscape(payload === true);
     // Chromium 156 leaves this document in full screen when Escape ends a page's full screen in a window whose size stays the same.
     if (event === 'fullscreen' && !payload && document.fullscreenElement === this.element)
@@ -347,7 +349,16 @@ class ControlledGuest implements GuestView {
     this.#ask(['rest', this.token, rests]);
   }
   press(key: TimedKey): void {
+    this.touched = true;
+    this.#pressed++;
     this.#ask(['key', this.token, key]);
+  }
+  async heard(): Promise<void> {
+    // Keys that came back to the frame meanwhile were handed to the page once more.
+    for (let pressed = -1; pressed !== this.#pressed && this.id > 0; ) {
+      pressed = this.#pressed;
+      await this.#answer((id) => ['heard', this.token, id]);
+    }
   }
   sendKeys(since: number): void {
     this.#ask(['send-keys', this.token, since]);

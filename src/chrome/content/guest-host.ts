@@ -380,16 +380,25 @@ export class GuestHost {
     this.#leave(page, null, () => page.view.reload());
   }
 
+  /** Takes the page elsewhere, if need be after a question. It first hears what was typed for it, unless an address was typed since. */
   #leave(page: TabPage, way: string | number | null, go: () => void): void {
-    page.leave(way, go, (may, typed) => this.#keyboard.answered(page, may, typed));
+    const leave = () => page.leave(way, go, (may, typed) => this.#keyboard.answered(page, may, typed));
+    const given = typeof way === 'string' ? null : this.#keyboard.giveAll(page);
+    if (given) void given.then(leave);
+    else leave();
   }
 
   #mayClose(tabIds: string[], end: End = 'tab', asking = () => {}): Promise<boolean> | null {
     const { store } = this.#options;
-    const pages = tabIds.map((id) => this.#held.get(id)?.page).filter((page) => page?.mayObject) as TabPage[];
+    const pages = tabIds.flatMap((id) => {
+      const page = this.#held.get(id)?.page;
+      const given = page ? this.#keyboard.giveAll(page) : null;
+      return page && (given || page.mayObject) ? { page, given } : [];
+    });
     if (pages.length === 0) return null;
     return (async () => {
-      for (const page of pages) {
+      for (const { page, given } of pages) {
+        await given;
         const show = () => {
           asking();
           store.dispatch(selectTab(dockOf(store.getState()), page.tabId));

@@ -55,7 +55,7 @@ export interface GuestView {
   /** The addresses around the one at hand. */
   readonly stacks: Stacks;
   readonly loading: boolean;
-  /** The user has clicked or typed in this document, which may have something to lose. */
+  /** The user has clicked or typed in this document, or a key is on its way there. So it may have something to lose. */
   touched: boolean;
   /** Somebody has written in this document, or in a frame of it. The words would be lost with the document. */
   readonly written: boolean;
@@ -88,6 +88,8 @@ export interface GuestView {
   rest(rests: boolean): void;
   /** Hands the page a key that the user pressed for it, but that came to the frame. */
   press(key: TimedKey): void;
+  /** Settles when the page has heard all such keys, and we all that it has told so far. */
+  heard(): Promise<void>;
   /**
    * What was typed after the moment `closed`, when the address field was closed, stays in the page, unless the field was opened again.
    */

@@ -26,10 +26,13 @@ export async function minds(
   if (end === 'sleep' && view.written) return true;
   const late = new Promise<null>((resolve) => setTimeout(resolve, patience, null));
   const question = `${end === 'tab' ? 'quibMinds' : 'quibWouldMiss'}(${JSON.stringify(way)})`;
-  const answer = view.run(question).then(
-    (answer) => answer === true,
-    () => false,
-  );
+  const answer = view
+    .heard()
+    .then(() => view.run(question))
+    .then(
+      (answer) => answer === true,
+      () => false,
+    );
   return Promise.race([answer, late]);
 }
 

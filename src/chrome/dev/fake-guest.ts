@@ -66,6 +66,7 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
     setMuted() {},
     rest() {},
     press() {},
+    async heard() {},
     keepKeys() {},
     sendKeys() {},
     edit() {},

@@ -23,20 +23,13 @@ export function linkElement(page: Page, owner: Page, token: string): void {
   page.on('navigation-start', ({ mainFrame, sameDocument }) => {
     if (mainFrame && !sameDocument) tell('sets-out');
   });
-  page.on('committed', ({ url, sameDocument, mainFrame, remembered }) => {
-    if (mainFrame && !sameDocument) page.touched = page.written = false;
-    tell('navigate', { url, inPage: sameDocument, mainFrame, remembered });
-  });
+  page.on('committed', ({ url, sameDocument, mainFrame, remembered }) =>
+    tell('navigate', { url, inPage: sameDocument, mainFrame, remembered }),
+  );
   page.on('input', ({ type }) => {
-    const isFirst = !page.touched;
-    page.touched = true;
     if (type !== 'keyDown') tell('pressed');
-    else if (isFirst) tell('touched');
   });
-  page.on('written', () => {
-    page.written = page.touched = true; // also where the browser has filled in again what was written before
-    tell('written');
-  });
+  page.on('written', () => tell('written'));
   page.on('dom-ready', () => tell('dom-ready'));
   page.on('title', (title) => tell('title', title));
   page.on('favicons', (icons) => tell('favicons', icons));
@@ -51,13 +44,14 @@ export function linkElement(page: Page, owner: Page, token: string): void {
   page.element = questions(page, (id, name, args) => owner.send(GUEST_PORT, 'command', token, [id, name, ...args]), {
     attached: () => tell('attached', page.id),
     remembered: () => tell('past'),
+    touched: () => tell('touched'),
   });
 }
 
 function questions(
   page: Page,
   order: (id: number, name: string, args: unknown[]) => void,
-  news: Pick<GuestElement, 'attached' | 'remembered'>,
+  news: Pick<GuestElement, 'attached' | 'remembered' | 'touched'>,
 ): GuestElement {
   const asked = new Map<number, PromiseWithResolvers<unknown>>();
   let last = 0;

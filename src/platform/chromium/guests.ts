@@ -414,6 +414,10 @@ export class Guests {
         const [, , id, text] = message;
         return void page.isAsking(text).then((isOwn) => owner.send(GUEST_PORT, 'answer', token, [id, true, isOwn]));
       }
+      case 'heard': {
+        const [, , id] = message;
+        return void page.whenHeard().then(() => owner.send(GUEST_PORT, 'answer', token, [id, true, null]));
+      }
       case 'run': {
         const [, , id, script, inPage] = message;
         const answer = (ok: boolean, value: unknown) => owner.send(GUEST_PORT, 'answer', token, [id, ok, value]);

@@ -51,6 +51,7 @@ export type PageOptions = {
 export type GuestElement = {
   attached(): void;
   remembered(): void;
+  touched(): void;
   tell(command: string, ...args: unknown[]): void;
   ask(command: string, ...args: unknown[]): Promise<unknown>;
   answered(id: number, value: unknown): void;
@@ -413,7 +414,16 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (this.#loads.onErrorPage && (name === 'title' || name === 'favicons')) return;
     if (name === 'title') this.title = details[0] as string;
     if (name === 'audible') this.audible = details[0] as boolean;
+    if (name === 'written') this.written = true; // also where the browser has filled in again what was written before
+    if (name === 'written' || name === 'input') this.#touch();
     this.inTurn(() => this.emit(name, ...details));
+  }
+
+  /** The element hears of this at once: it may be asked to close right then. */
+  #touch(): void {
+    if (this.touched || !this.element) return;
+    this.touched = true;
+    this.element.touched();
   }
 
   /** After all that the page's listeners have yet to hear. */
@@ -531,7 +541,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     }
     this.#leaveDocument();
     this.#hasDocument = true;
-    this.#crashed = this.#reloads = false;
+    this.#crashed = this.#reloads = this.touched = this.written = false;
     for (const frameId of this.#focusedFrames) if (frameId !== frame.id) this.#focusedFrames.delete(frameId);
     this.#address = fromEngineAddress(frame.url);
     this.#holder.#processes.forget(frame.id);
@@ -714,6 +724,12 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   /** Presses keys that came before they could be heard. Resolves once the frame or a page that has got the keyboard has heard them all. */
   async pressEarly(keys: TimedKey[]): Promise<void> {
     await Promise.all(keys.map((key) => this.#keys.press(key, false)));
+  }
+
+  /** Resolves once all keys were heard that the page was given, and all that it has told. */
+  async whenHeard(): Promise<void> {
+    await this.#keys.heard;
+    await this.#loads.told();
   }
 
   /** Lets the page go on as if it had the keyboard, while the window's own page holds that for it. */

@@ -25,13 +25,23 @@ export class PassedKeys {
   /** What was sent last. The event that is made of a key has its time, so that the page can put letters in their order. */
   readonly #sent: { code: string; time: number }[] = [];
   #last = Promise.resolve();
+  #heard = Promise.resolve();
 
   constructor(options: Options) {
     this.#options = options;
   }
 
+  /** Resolves once a document has heard each key so far. */
+  get heard(): Promise<void> {
+    return this.#heard;
+  }
+
   /** Resolves once a document has heard the key. `mayBeBack`: the frame may have passed it on before. */
-  async press({ key, time }: TimedKey, mayBeBack = true): Promise<void> {
+  press(key: TimedKey, mayBeBack = true): Promise<void> {
+    return (this.#heard = this.#press(key, mayBeBack));
+  }
+
+  async #press({ key, time }: TimedKey, mayBeBack: boolean): Promise<void> {
     const now = performance.now();
     let heard: Promise<unknown> | undefined;
     const isSame = (sent: { code: string; time: number }) =>

@@ -40,6 +40,13 @@ const HAS_KEYBOARD = `new Promise((resolve) => {
   setTimeout(resolve, 2000);
 })`;
 
+/** Resolves when a page can take what was typed for it, or when it has gone on to another document. */
+export const takesWords = (view: GuestView): Promise<unknown> =>
+  view.run(`${CARET}.then(() => ${DRAWN})`).catch(() => {});
+
+/** Resolves when the page has the keyboard that it was just given. */
+export const takesKeyboard = (view: GuestView): Promise<unknown> => view.run(HAS_KEYBOARD).catch(() => {});
+
 /** Gets the keys that the visited page has heard too late, and sends on to the frame. */
 let receiver: ((key: TimedKey) => void) | null = null;
 
@@ -153,7 +160,7 @@ export function waitForPage(box: HTMLElement, told?: Told): PageToCome {
         told?.given(key);
         view.press(key);
       };
-      await view.run(`${CARET}.then(() => ${DRAWN})`).catch(() => {}); // the page went on to another document
+      await takesWords(view);
       const takeUntil = (time: number) => {
         typed.sort((one, other) => one.time - other.time);
         const later = typed.findIndex((key) => pastTime(key.time) >= time);
@@ -171,7 +178,7 @@ export function waitForPage(box: HTMLElement, told?: Told): PageToCome {
           ends.abort();
           given = view.element;
           giveForGood(given);
-          if (typed.length > 0) await view.run(HAS_KEYBOARD).catch(() => {});
+          if (typed.length > 0) await takesKeyboard(view);
         }
         const next = takeUntil(since);
         next.forEach(press);
