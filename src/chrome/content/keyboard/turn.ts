@@ -121,20 +121,28 @@ export class KeyboardTurn {
   giveAll(page: TabPage): Promise<void> | null {
     if (this.#coming?.page === page && this.#coming.keys.isTyped) this.#coming.keys.stop();
     const isInFront = () => page === this.#pages.active() && !page.isBelow && this.isFree(null);
-    if (page.hangs || !isInFront() || !this.#hasReturned(page)) return null;
-    return (async () => {
+    if (page.hangs || !isInFront()) return null;
+    const keys = this.#takeReturned(page); // or the page would get them by the way of others, which nobody waits for
+    if (keys.length === 0) return null;
+    const given = async () => {
       // A page in sight may have come so recently that we have yet to hear of it.
       for (const end = performance.now() + NEWS_MS; !page.takesKeys; await delay(LOOK_MS))
-        if (performance.now() > end) return;
+        if (performance.now() > end) return false;
       await takesWords(page.view);
-      if (!isInFront()) return;
+      if (!isInFront()) return false;
       page.focus();
       await takesKeyboard(page.view);
-      for (const key of this.#takeReturned(page)) {
-        this.#notePassed({ page, key });
-        page.view.press(key);
+      return true;
+    };
+    return given().then((mayHear) => {
+      for (const key of keys) {
+        if (!mayHear) this.#returned.push({ page, key });
+        else {
+          this.#notePassed({ page, key });
+          page.view.press(key);
+        }
       }
-    })();
+    });
   }
 
   /** What the page has yet to hear. */
