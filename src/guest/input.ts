@@ -5,7 +5,7 @@ import { habitualCommand, keyToCommand, opensWindow, TAKES_KEYBOARD } from '../s
 import { beginsText, letterKey, passedOn, wasKept } from '../shared/page-key.ts';
 import { pastTime, sharedTime } from '../shared/press-time.ts';
 import { report } from './report.ts';
-import { keepTypedOrder, noteTyped } from './typed-order.ts';
+import { keepTypedOrder, noteTyped, takeTypedSince } from './typed-order.ts';
 
 /** Keys with Ctrl that would make the engine's own window do something. The page may still use them. */
 const ENGINE_KEYS = new Set([
@@ -95,6 +95,8 @@ export function reportInput({
    * the letters that came too late.
    */
   let asked = 0;
+  /** When somebody pressed the mouse in this document last. */
+  let pressed = 0;
   /** A shortcut was heard too late. Keys pressed before this time were meant for what the shortcut would have shown, and do nothing. */
   let deafUntil = 0;
   const isLate = ({ timeStamp }: Event) => performance.now() - timeStamp > LATE_MS;
@@ -116,7 +118,10 @@ export function reportInput({
     if (Number(closed) > pastTime(asked)) asked = 0;
   }); // otherwise the keyboard was asked for again
   quibHost.on('quib:send-keys', (since) => {
+    if (Number(since) < pastTime(pressed)) return; // the user has come back here since
     asked = Math.max(pastTime(asked), Number(since));
+    const own = Number(since) - sharedTime(0); // by this document's clock
+    for (const { key, time } of takeTypedSince(own)) report('quib:typed', { key, time: sharedTime(time) });
   });
   addEventListener(
     'keydown',
@@ -185,6 +190,7 @@ export function reportInput({
       if (!event.isTrusted) return;
       if (isNavigationButton(event)) return event.preventDefault();
       asked = 0; // whoever presses here means this page again
+      pressed = time(event);
       report('quib:input', 'mouseDown', { button: event.button, ...whatLiesThere(event) }, time(event));
     },
     first,

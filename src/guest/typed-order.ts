@@ -2,14 +2,14 @@
  * While the keyboard moves from the frame to this page, the frame passes on what is typed, and the letters pressed next may be here
  * first. Such a late letter is put before them, as long as nothing but letters has come since.
  */
-import { passedOn } from '../shared/page-key.ts';
+import { type PageKey, passedOn, type TimedKey } from '../shared/page-key.ts';
 
 /** Longer than a letter is on its way. */
 const KEPT_MS = 3000;
 
 const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'AltGraph', 'CapsLock', 'Control', 'Alt', 'Meta']);
 
-type Letter = { letter: string; time: number };
+type Letter = { key: PageKey; letter: string; time: number };
 /** The letters typed last, in the order in which they stand in the text. */
 let last: Letter[] = [];
 /** The letter that is just being pressed. Whoever else hears the key may keep it from the text. */
@@ -23,8 +23,8 @@ export function keepTypedOrder(): void {
 export function noteTyped(event: KeyboardEvent): void {
   const time = event.timeStamp; // of the press, also for a letter that was passed on
   if (MODIFIERS.has(event.key)) return; // it is on its way to a letter
-  const letter = passedOn(event)?.text;
-  pressed = letter && letter !== '\r' ? { letter, time } : null;
+  const key = passedOn(event);
+  pressed = key?.text && key.text !== '\r' ? { key, letter: key.text, time } : null;
   if (!pressed) last = [];
 }
 
@@ -40,7 +40,17 @@ function putInOrder(event: InputEvent): void {
     event.preventDefault();
     event.stopImmediatePropagation(); // editors would insert it too
   }
-  last.splice(place, 0, { letter, time });
+  last.splice(place, 0, typed);
+}
+
+/** Takes letters out of the text again that were meant for another place: all since that time, as long as they stand before the caret. */
+export function takeTypedSince(time: number): TimedKey[] {
+  const first = last.findIndex((typed) => typed.time >= time);
+  const taken = first < 0 ? [] : last.slice(first);
+  if (taken.length === 0 || !selectBefore(taken.map(({ letter }) => letter).join(''))) return [];
+  last = last.slice(0, first);
+  document.execCommand('delete');
+  return taken;
 }
 
 /**
@@ -48,12 +58,20 @@ function putInOrder(event: InputEvent): void {
  * them.
  */
 function insertBefore(typed: string, letter: string): boolean {
+  if (!selectBefore(typed)) return false;
+  const selection = getSelection()!;
+  selection.modify('move', 'backward', 'character'); // to its start
+  if (!document.execCommand('insertText', false, letter)) return false;
+  for (const _ of typed) selection.modify('move', 'forward', 'character');
+  return true;
+}
+
+/** Selects what was typed last. False when something else stands before the caret. */
+function selectBefore(typed: string): boolean {
   const selection = getSelection();
   if (selection?.type !== 'Caret') return false;
   for (const _ of typed) selection.modify('extend', 'backward', 'character');
   const isThere = selection.toString().replaceAll('\u00a0', ' ') === typed; // editors keep a space at the end as such a one
-  selection.modify('move', isThere ? 'backward' : 'forward', 'character'); // to one end
-  if (!isThere || !document.execCommand('insertText', false, letter)) return false;
-  for (const _ of typed) selection.modify('move', 'forward', 'character');
-  return true;
+  if (!isThere) selection.modify('move', 'forward', 'character'); // back to its end
+  return isThere;
 }

@@ -26,7 +26,7 @@ export type WindowEvents = {
   'enter-full-screen': [];
   'leave-full-screen': [];
   /** A command of the chrome page, from a shortcut pressed while one of the window's guests has the focus. */
-  'app-command': [command: string, from: Contents];
+  'app-command': [command: string, from: Contents, time?: number];
   /** A key for the address field that a guest still got, or one for another window that a question got. */
   typed: [TimedKey];
   /** The guest that was left has lost the keyboard, and told every such key. */

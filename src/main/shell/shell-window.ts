@@ -213,9 +213,9 @@ function followNavigationKeys(context: ShellWindowContext): void {
   const { shell, win, send, disposables } = context;
   const stay = () => nextWindow.set(context, null);
   // The page also tells by itself that it was touched, but that news takes another way and may come later than the key.
-  const run = (command: string | null, { touched }: Contents) => {
+  const run = (command: string | null, { touched }: Contents, time?: number) => {
     stay();
-    if (command) send('vantle:run-command', command, touched);
+    if (command) send('vantle:run-command', command, touched, time);
   };
   win.on('app-command', run);
   win.on('focus', () => {

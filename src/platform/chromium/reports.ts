@@ -52,7 +52,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
       keyboard.leaves(page);
       if (!frame.top) void page.send('quib:send-keys', time); // the keyboard may go through the page's other documents
     }
-    const tell = () => (page.window as EngineWindow | null)?.emit('app-command', command, page);
+    const tell = () => (page.window as EngineWindow | null)?.emit('app-command', command, page, time);
     if (LEADS_ON.has(command)) page.inTurn(tell);
     else tell();
   });

@@ -51,7 +51,7 @@ export const shellBridge = {
     /** An action of a menu bar, where the system has one. */
     'menu-action': event<[action: string]>('text'),
     /** `touched`: the page where it was pressed may have something to lose. */
-    'vantle:run-command': event<[command: string, touched: boolean]>('text'),
+    'vantle:run-command': event<[command: string, touched: boolean, time?: number]>('text'),
     'vantle:typed': event<[typed: TimedKey]>('record'),
     /** All keys that were typed into the page before the user left it have been told. */
     'vantle:typed-all': event<[]>('nothing'),

@@ -63,17 +63,22 @@ export const letFieldGo = (): void => letGo();
 /** Longer than it takes until a tab is there that was asked for by a press. */
 const PRESS_MS = 500;
 let pressed = -PRESS_MS;
+/** When the hand did it. A busy window hears of that late. */
+let pressedAt = 0;
 
 /** Remembers the press of a button in the frame: whoever presses one with the mouse goes on typing in the page. */
 export function leaveKeyboard(event: MouseEvent): void {
   const { target } = event;
   if (!(target instanceof Element) || !target.closest('.sb, .topbar')) return;
-  if (!target.closest('input, textarea, [contenteditable]')) pressed = performance.now();
+  if (!target.closest('input, textarea, [contenteditable]')) {
+    pressed = performance.now();
+    pressedAt = event.timeStamp;
+  }
   if (!target.closest('input, textarea, [contenteditable], [draggable=true]')) event.preventDefault();
 }
 
 /** When the user asked for the part of the frame that is just opening, in milliseconds since the epoch. */
-export const pressedSince = (): number => sharedTime(isPressedFor() ? pressed : performance.now());
+export const pressedSince = (): number => sharedTime(isPressedFor() ? pressedAt : performance.now());
 
 /**
  * Whether the user has just pressed in the sidebar or the top bar, so that a tab which comes to the front now is the one they meant.

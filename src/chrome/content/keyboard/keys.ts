@@ -115,8 +115,10 @@ export function Keys() {
     document.addEventListener(WINDOW_FREE, focusPage); // below a question no page could take the keyboard
     const stops = [
       host.bridge.onMenuAction?.((action) => Object.hasOwn(MENU_CMD, action) && run(MENU_CMD[action]!)),
-      host.bridge.onRunCommand?.((command, touched) => {
+      host.bridge.onRunCommand?.((command, touched, time) => {
         if (touched) navRef.current?.noteTouched();
+        // After a quick second Ctrl+Tab the page in front is no longer the one that has heard it, and may have what was typed since.
+        if (time && TAKES_KEYBOARD.has(command)) navRef.current?.sendKeys(time);
         const told = lettersToCome();
         if (TAKES_KEYBOARD.has(command)) pageIsLeft();
         // An Enter that the page has sent before opens its address first, in the tab that it was typed for.
