@@ -7,6 +7,7 @@ import {
   closeApp,
   closeTab,
   demoteAppToTab,
+  hibernateTab,
   moveTabToGroupAt,
   reorderApps,
   selectApp,
@@ -87,6 +88,17 @@ test('a new tab opens behind its opener and in its group, unless it is told wher
     tabs: { 3: { group: null } },
   });
   expect(addTab(start, 'https://new.test/', { group: null }).tabs.at(-1)).toMatchObject({ group: null });
+});
+
+test('a tab that sleeps before its page has come wakes at that page, with the way back', () => {
+  const start = dock('a b c', { active: 'a' });
+  const [, b, c] = start.tabs as [ChromeTab, ChromeTab, ChromeTab];
+  const onWay = { goingTo: 'https://slow.test/', fwdStack: ['https://x.test/'] };
+  const tabs = [start.tabs[0]!, { ...b, ...onWay, title: 'B' }, { ...c, ...onWay, title: '' }];
+  const [, left, fresh] = hibernateTab({ ...start, tabs: hibernateTab({ ...start, tabs }, 'b').tabs }, 'c').tabs;
+  const slow = { url: 'https://slow.test/', cachedUrl: 'https://slow.test/', title: '', hibernated: true };
+  expect(left).toMatchObject({ ...slow, backStack: ['https://b.test/'], fwdStack: undefined });
+  expect(fresh).toMatchObject({ ...slow, backStack: [] });
 });
 
 test('tabs move between sections, apps only among themselves', () => {

@@ -8,6 +8,7 @@ import { liveTabs, maxLiveTabs } from './live-tabs.ts';
 import type { PageManifest } from '../../shared/bridge/sites.ts';
 import { isRealPwa, pickIconForDpi, verdicts } from './pwa-verdict-cache.ts';
 import { inGroup, isPutAway, isSaved, putAway, savedHere } from './saved-tab.ts';
+import { shownPage } from './shown-page.ts';
 import type { DockSlice } from './types.ts';
 
 type GroupMeta = { title?: string; icon?: string; color?: string };
@@ -156,13 +157,20 @@ export function hibernateTabs(
   return { tabs: sleeping.size > 0 ? tabs.map((tab) => (sleeping.has(tab.id) ? asleep(tab) : tab)) : tabs };
 }
 
-const asleep = (tab: ChromeTab): ChromeTab => ({
-  ...tab,
-  hibernated: true,
-  loading: false,
-  cachedUrl: tab.url,
-  goingTo: undefined,
-});
+/** A page that is still on its way, or could not be opened, is what the tab wakes at. */
+function asleep(tab: ChromeTab): ChromeTab {
+  const shown = shownPage(tab);
+  const isElsewhere = shown.url !== tab.url;
+  return {
+    ...(isElsewhere ? shown : tab),
+    // A tab without a title has never shown its address.
+    ...(isElsewhere && { backStack: [...(tab.backStack ?? []), ...(tab.title ? [tab.url] : [])], fwdStack: undefined }),
+    hibernated: true,
+    loading: false,
+    cachedUrl: shown.url,
+    goingTo: undefined,
+  };
+}
 
 export const wakeTab = ({ tabs }: Pick<DockSlice, 'tabs'>, tabId: string): { tabs: ChromeTab[] } => ({
   tabs: wakeTabs(tabs, tabId),
