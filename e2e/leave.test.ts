@@ -251,15 +251,18 @@ test('a closed tab comes back with what was written there, also when another win
   await form.run("document.body.innerHTML = '<textarea></textarea>'; 0");
   await form.click('textarea');
   await form.type('Two lines');
+  const isInFront = "document.querySelector('.tab:has([aria-current])')?.dataset.dragId === 't2'";
   const isBack = async () => {
-    await frame.until("document.querySelector('.tab:has([aria-current])')?.dataset.dragId === 't2'");
+    await frame.until(isInFront);
     expect(await form.run("document.querySelector('textarea').value")).toBe('Two lines');
     expect(await frame.run("[...document.querySelectorAll('.tab')].map((row) => row.dataset.dragId).join()")).toBe(
       't1,t2,t3',
     );
     await frame.until("!document.querySelector('.toast')");
   };
-  for (const key of ['Control+w', 'Control+Shift+T']) await frame.press(key);
+  await frame.press('Control+w');
+  await frame.until(`!(${isInFront})`); // or it would count as back before it was closed
+  await frame.press('Control+Shift+T');
   await isBack();
   const undo = async (window: Page) => {
     await window.until("document.querySelector('.toast:not(.enter)')");

@@ -494,7 +494,7 @@ export class GuestHost {
       },
       forward: () => step(1),
       reload: () => void this.#reload(),
-      mayClose: (tabIds) => this.#mayClose(tabIds),
+      mayClose: (tabIds, asking) => this.#mayClose(tabIds, 'tab', asking),
       keepAwake: (tabIds) => this.#keepAwake(tabIds),
       isWritten: (tabId) => this.#held.get(tabId)?.page.written === true,
       keepClosed: (tabIds) => this.#closed.want(tabIds),

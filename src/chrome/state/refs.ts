@@ -40,8 +40,9 @@ export type ContentNav = {
   closePopup(): boolean;
   /**
    * Whether the tabs may close, perhaps after a question to the user. Null at once when none of their pages can have anything to lose.
+   * `asking` is called when the question comes up.
    */
-  mayClose(tabIds: string[]): Promise<boolean> | null;
+  mayClose(tabIds: string[], asking?: () => void): Promise<boolean> | null;
   /** Whether the tabs may go to sleep. Answers those that stay awake. */
   keepAwake(tabIds: string[]): Promise<string[]> | null;
   /** Whether somebody has written in the tab's page in this window. */

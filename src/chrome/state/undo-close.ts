@@ -36,10 +36,10 @@ const places = new Map<string, { tabId: string; index: number }>();
 let closing: Promise<boolean> | null = null;
 /** The answer that a closing tab waits for. Null when none does. */
 export const openClosing = (): Promise<boolean> | null => closing;
-/** How long to wait for the answer to such a question, which the user may leave open. */
-const ASKED_MS = 1000;
-export const lastClosing = (): Promise<unknown> =>
-  Promise.race([closing, new Promise((resolve) => setTimeout(resolve, ASKED_MS))]);
+/** Resolves when such a page puts the question to the user, who may leave it open. */
+let asking: Promise<void> | null = null;
+/** Resolves once it is known which tab was closed last. On a busy machine a page may take seconds to answer. */
+export const lastClosing = (): Promise<unknown> => Promise.race([closing, asking]);
 
 /** The dispatch that components get: tabs that a patch drops or puts to sleep may object, and closed ones can be had back. */
 export function offeringUndo(store: ChromeStore): Dispatch {
@@ -72,7 +72,8 @@ export function offeringUndo(store: ChromeStore): Dispatch {
       return;
     }
     const closed = captureClosed(before, action);
-    const answer = closed && navRef.current?.mayClose(idsOf(closed));
+    const question = Promise.withResolvers<void>();
+    const answer = closed && navRef.current?.mayClose(idsOf(closed), question.resolve);
     if (!answer) return perform(action, closed);
     const last = answer.then((may) => {
       if (closing === last) closing = null;
@@ -83,6 +84,7 @@ export function offeringUndo(store: ChromeStore): Dispatch {
       return true;
     });
     closing = last;
+    asking = question.promise;
   };
 }
 

@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { addTab, closeApp, closeTab, dockOf, mkApp, mkTab, removeGroup } from './app-model.ts';
 import { browsingHistory } from './browsing-history.ts';
 import { type ContentNav, navRef } from './refs.ts';
 import { type ChromeStore, createChromeStore, initialState } from './store.ts';
 import { runLocalToastAction } from './toast-model.ts';
-import { offeringUndo } from './undo-close.ts';
+import { lastClosing, offeringUndo } from './undo-close.ts';
 
 test('a closed tab is remembered, and Undo puts it back where it was, with its way back', () => {
   const tabs = ['a', 'b', 'c'].map((host) => ({ ...mkTab(`https://${host}.test/`), title: host }));
@@ -105,3 +105,25 @@ test.each([true, false])(
     expect(activeTabId).toBe(store.getState().tabs[1]!.id);
   },
 );
+
+test('a tab that is wanted back at once is waited for while its page is slow to answer, not while the user is asked', async () => {
+  const tab = mkTab('https://a.test/');
+  const store = createChromeStore({ ...initialState, tabs: [tab, mkTab('https://b.test/')], activeTabId: tab.id });
+  let ask = () => {};
+  navRef.current = {
+    mayClose: (_tabIds: string[], asking: () => void) => {
+      ask = asking;
+      return new Promise(() => {});
+    },
+  } as unknown as ContentNav;
+  offeringUndo(store)(closeTab(store.getState(), tab.id));
+  navRef.current = null;
+  const isKnown = vi.fn();
+  vi.useFakeTimers();
+  const known = lastClosing().then(isKnown);
+  await vi.advanceTimersByTimeAsync(5000);
+  vi.useRealTimers();
+  expect(isKnown).not.toHaveBeenCalled();
+  ask();
+  await known;
+});
