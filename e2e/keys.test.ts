@@ -40,6 +40,20 @@ test('a page that was to get the keyboard just as a question covered its window 
   await page.hasKeyboard();
 });
 
+test('a page that is reloaded from its own menu has the keyboard again', async () => {
+  const app = await sharedApp('https://alpha.test/form');
+  const frame = await app.window();
+  const page = await app.tab('/form');
+  await page.hasKeyboard();
+  for (let left = 5; left > 0; left--) {
+    const loaded = await page.run('performance.timeOrigin');
+    await page.click('input', { button: 'right' });
+    await frame.click('[data-id=context-menu] [data-id=reload]');
+    await page.until(`performance.timeOrigin !== ${loaded}`);
+    await page.hasKeyboard();
+  }
+});
+
 test('who presses a tab goes on typing in its page, from the first letter', async () => {
   const app = await sharedApp('https://alpha.test/form?title=One');
   const frame = await app.window();

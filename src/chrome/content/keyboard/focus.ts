@@ -99,13 +99,12 @@ export const hasKeyboard = (element: HTMLElement): boolean => document.activeEle
 /** `isAstray`: a key has just shown that the element does not have what it seems to have. */
 export function giveKeyboard(element: HTMLElement, { isAstray = false } = {}): void {
   if (document.activeElement === element) {
-    if (!isAstray && !isHere) return;
+    if (!isAstray && !isHere) return lookAgain(element, MOVE_MS); // it may be here all the same, and tells nobody
     if (performance.now() - moved < MOVE_MS) return;
     element.blur(); // otherwise the engine sees no change and does not move the keyboard
   }
   moved = performance.now();
   element.focus();
-  clearTimeout(looking);
   lookAgain(element, MOVE_MS);
 }
 
@@ -115,6 +114,7 @@ const LAST_LOOK_MS = MOVE_MS * 2 ** 4;
 
 /** Who reads has typed nothing yet that would show that the page does not have the keyboard, and would look for its caret in vain. */
 function lookAgain(element: HTMLElement, ms: number): void {
+  clearTimeout(looking);
   looking = setTimeout(() => {
     if (document.activeElement !== element || !document.hasFocus()) return;
     element.blur();
