@@ -1,3 +1,4 @@
+import { createContext, runInContext } from 'node:vm';
 import { expect, test, vi } from 'vitest';
 import { BINDING } from '../../shared/host-wire.ts';
 import type { Connection } from './connection.ts';
@@ -20,4 +21,27 @@ test('a frame that another process has taken over is heard, also when the news o
   frames.removed('new', 'f1');
   speak();
   expect(receive).toHaveBeenCalledOnce();
+});
+
+test('a document that has begun before the engine knew of our script gets it late', async () => {
+  const world = createContext({});
+  const send = async (method: string, { expression }: { expression?: string }) => {
+    if (method !== 'Runtime.evaluate') return { executionContextId: 7 };
+    try {
+      runInContext(expression!, world);
+      return {};
+    } catch (error) {
+      return { exceptionDetails: error };
+    }
+  };
+  const frames = new Frames(
+    { send } as unknown as Connection,
+    () => {},
+    () => {},
+    () => [],
+    null,
+    '(globalThis.quibConnect = () => (globalThis.isConnected = true))',
+  );
+  await frames.committed('one', { id: 'f1', url: 'https://a.test/', securityOrigin: 'https://a.test' }, true);
+  await expect.poll(() => world.isConnected).toBe(true);
 });

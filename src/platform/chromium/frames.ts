@@ -57,6 +57,7 @@ export class Frames {
   readonly #joined: (tell: Tell) => void;
   readonly #worldsAt: (url: string, isTop: boolean) => string[];
   readonly #roads: Roads | null;
+  readonly #script: string;
   readonly #worlds = new Map<string, World>();
   /** The newest document of each frame that is not connected yet. */
   readonly #newest = new Map<string, FrameRecord>();
@@ -66,14 +67,19 @@ export class Frames {
   readonly #below = new Map<string, string>();
   #early: { message: HostMessage; settle: (isHeard: boolean | Promise<boolean>) => void }[] = [];
 
-  /** `joined` hears of each document that can be talked to from now on. `worldsAt` names the worlds apart of a document. */
+  /**
+   * `joined` hears of each document that can be talked to from now on. `worldsAt` names the worlds apart of a document. `script` is what
+   * every document should have in our world.
+   */
   constructor(
     connection: Connection,
     receive: Receive,
     joined: (tell: Tell) => void,
     worldsAt: (url: string, isTop: boolean) => string[],
     roads: Roads | null = null,
+    script = '',
   ) {
+    this.#script = script;
     this.#connection = connection;
     this.#roads = roads;
     this.#worldsAt = worldsAt;
@@ -131,7 +137,14 @@ export class Frames {
     if (world.apart !== null) void send('Runtime.addBinding', { name: BINDING, executionContextId: contextId });
     const roads = world.apart === null && this.#roads?.areFor(world.frame.origin) ? this.#roads : null;
     if (roads) world.road = this.#roadTo(world, roads);
-    void send('Runtime.evaluate', { contextId, expression: `${script}\nquibConnect();${roads?.script ?? ''}` });
+    const connect = (first: string) =>
+      send('Runtime.evaluate', { contextId, expression: `${first}\nquibConnect();${roads?.script ?? ''}` });
+    const connected = connect(script);
+    // On a busy machine a new page may begin before the engine knows of our script. Nobody would hear its keys, or keep what is written there.
+    if (world.apart === null && this.#script)
+      connected
+        .then(({ exceptionDetails }) => exceptionDetails && connect(`globalThis.quibConnect || ${this.#script};`))
+        .catch(() => {}); // the document is gone
     for (const said of this.#unplaced.splice(0)) this.called(said.sessionId, said.params); // what is of others waits on
   }
 

@@ -317,7 +317,7 @@ export class Guests {
       page.session.scripts.arrived(sessionId, targetId, (method, params) => connection.send(method, params, sessionId));
     }
     page.disposables.defer(() => page.session.scripts.left(sessionId));
-    this.#pages.attach(page, { connection, sessionId, targetId });
+    this.#pages.attach(page, { connection, sessionId, targetId }, this.#pages.guestScript);
     if (room) {
       const leaveRoom = async () => {
         await delay(ROOM_MS, null, { ref: false });

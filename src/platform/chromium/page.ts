@@ -153,8 +153,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     });
   }
 
-  /** The engine has the page; also again after the engine was started anew. */
-  attach(target: Target): void {
+  /** The engine has the page; also again after the engine was started anew. `script` goes into each of its documents. */
+  attach(target: Target, script = ''): void {
     this.#link.attach(target);
     this.#frames = new Frames(
       target.connection,
@@ -166,6 +166,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
         return worlds;
       },
       this.#channels.roads,
+      script,
     );
     if (this.#consoleOn) void this.#link.send('Runtime.enable');
   }

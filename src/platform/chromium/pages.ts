@@ -89,9 +89,9 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     return page;
   }
 
-  attach(page: Page, target: Target): void {
+  attach(page: Page, target: Target, script = ''): void {
     this.#byTarget.set(target.targetId, page);
-    page.attach(target);
+    page.attach(target, script);
     if (page.kind === 'guest' || page.kind === 'popup') void this.#check(page, target);
     this.emit('attached', page);
   }
