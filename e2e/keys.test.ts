@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { openTab, type Page, until } from './harness/page.ts';
+import { openTab, type Page, type Point, until } from './harness/page.ts';
 import { startWith } from './harness/session.ts';
 import { shareApp } from './harness/shared.ts';
 
@@ -52,6 +52,36 @@ test('a page that is reloaded from its own menu has the keyboard again', async (
     await page.until(`performance.timeOrigin !== ${loaded}`);
     await page.hasKeyboard();
   }
+});
+
+test('words typed right after a press in the other half of a split are for that, though the window is busy', async () => {
+  const app = await sharedApp('https://alpha.test/note?title=One');
+  const frame = await app.window();
+  await openTab(frame, 'beta.test/note?title=Two');
+  const [one, two] = [await app.tab('One'), await app.tab('Two')];
+  const text = (page: Page) => page.run<string>("document.querySelector('textarea').value");
+  await two.hasKeyboard();
+  await frame.press('Control+d');
+  await frame.until("document.activeElement.matches('.split-picker input')");
+  await frame.type('One');
+  await frame.until("document.querySelector('.split-picker-list button').innerText.includes('One')");
+  await frame.press('Enter');
+  await one.hasKeyboard();
+  await one.type('Dear Ada ');
+  const half = await frame.run<Point>(
+    '(({ x, y }) => ({ x, y }))(document.elementFromPoint(innerWidth / 3, innerHeight / 2).getBoundingClientRect())',
+  );
+  const field = await two.find('textarea');
+  const place = await frame.hover({ x: half.x + field.x, y: half.y + field.y });
+  const mouse = (type: string) =>
+    frame.send('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 1 });
+  // Presses wait for the frame, since the engine asks it what lies there. Keys do not.
+  void frame.run('for (const end = Date.now() + 1000; Date.now() < end; );');
+  const pressed = Promise.all([mouse('mousePressed'), mouse('mouseReleased')]);
+  await one.type('Oslo');
+  await pressed;
+  await expect.poll(() => text(two)).toBe('Oslo');
+  expect(await text(one)).toBe('Dear Ada ');
 });
 
 test('who presses a tab goes on typing in its page, from the first letter', async () => {

@@ -1,7 +1,7 @@
 /** Turns what our script in the pages tells into the pages' events. */
 import type { GuestReports, ReportedMenu } from '../../shared/guest-reports.ts';
 import { TAKES_KEYBOARD } from '../../shared/keys.ts';
-import { pastTime } from '../../shared/press-time.ts';
+import { pastTime, sharedTime } from '../../shared/press-time.ts';
 import type { ContextMenu } from '../contents.ts';
 import type { PageChannels } from './channels.ts';
 import type { EngineWindow } from './engine-window.ts';
@@ -27,6 +27,16 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
 
   const keyboard = new FrameKeyboard();
   let last: { page: Page | null; time: number } = { page: null, time: 0 };
+  /** A page beside the one with the keyboard was pressed. What the other still hears, until the keyboard has moved, is for that page. */
+  let moves: { from: Page; to: Page } | null = null;
+  const pressed = (page: Page, time: number) => {
+    const from = last.page;
+    moves = null;
+    if (!from || from === page || from.kind === 'chrome' || from.window !== page.window) return;
+    moves = { from, to: page };
+    void from.send('quib:send-keys', time);
+    if (!from.focused) void from.send('quib:keep-keys', sharedTime()); // it hears nothing more
+  };
   hear('quib:title', (page, frame, title) => frame.top && page.told('title', title));
   hear('quib:favicons', (page, frame, icons) => frame.top && page.told('favicons', icons));
   hear('quib:fullscreen', (page, frame, on) => {
@@ -46,6 +56,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   });
   hear('quib:shortcut', (page, frame, command, time, wasKept) => {
     page.heard(true);
+    moves = null;
     // The user has gone on to another page since that press. What was typed after a kept one may still have come to the window's own page.
     if (!wasKept && last.page !== page && pastTime(last.time) > time) return;
     if (TAKES_KEYBOARD.has(command)) {
@@ -58,11 +69,18 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   });
   hear('quib:typed', (page, _frame, typed) => {
     page.heard(true);
+    if (moves?.from === page) return moves.to.press(typed);
     (page.window as EngineWindow | null)?.emit('typed', typed);
   });
   hear('quib:strayed', (page, _frame, key) => keyboard.strayed(page, key));
-  hear('quib:typed-all', (page) => (page.window as EngineWindow | null)?.emit('typed-all'));
+  hear('quib:typed-all', (page) => {
+    if (moves?.from === page) {
+      moves = null;
+      void page.send('quib:keep-keys', sharedTime());
+    } else (page.window as EngineWindow | null)?.emit('typed-all');
+  });
   hear('quib:input', (page, frame, type, details, time) => {
+    if (type === 'mouseDown') pressed(page, time);
     if (time > pastTime(last.time)) last = { page, time };
     page.heard(type === 'keyDown');
     if (type === 'mouseDown') keyboard.pressed(page, frame);
