@@ -78,7 +78,8 @@ test('a background page answers, may do more than a content script, and comes ba
     error: 'tab urls must be http or https, got file:///etc/passwd',
   });
 
-  await free.click('h1');
+  await frame.click('text=Free');
+  await free.hasKeyboard();
   await frame.click('[aria-label=Helper]'); // which takes the keyboard from the page that is meant
   expect(await askBehind('tabs.query', { active: true })).toMatchObject({ value: [{ id }] });
   await ask('runtime.sendMessage', 'fault');

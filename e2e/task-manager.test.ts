@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { openTab } from './harness/page.ts';
+import { openTab, until } from './harness/page.ts';
 
 /** What the system says of a process: processor time in seconds, and memory in megabytes. */
 function usage(pid: number): { time: number; memory: number } | null {
@@ -27,13 +27,15 @@ test('the task manager says the same as the system, also of one of two pages tha
   await openTab(frame, 'alpha.test/page?title=Calm');
   const other = await app.tab('title=Calm');
   await busy.run('globalThis.kept = new Uint8Array(2e8).fill(1); 0'); // tells it from the other one
-  const before = new Map(app.processes().map((pid) => [pid, usage(pid)?.time ?? 0]));
   void busy.run('setTimeout(() => { for (;;); })').catch(() => {});
-  await delay(3000);
-  const [pid] = app
-    .processes()
-    .map((one) => [one, (usage(one)?.time ?? 0) - (before.get(one) ?? 0)] as const)
-    .sort((a, b) => b[1] - a[1])[0]!;
+  const pid = (await until(async () => {
+    const times = () => new Map(app.processes().map((one) => [one, usage(one)?.time ?? 0]));
+    const before = times();
+    await delay(1000);
+    const taken = [...times()].map(([one, time]) => [one, time - (before.get(one) ?? time)] as const);
+    const all = taken.reduce((sum, [, time]) => sum + time, 0);
+    return taken.find(([, time]) => time > all * 0.8)?.[0]; // on a busy machine others have yet to come to rest
+  }, 'the process of the page that hangs')) as number;
 
   await frame.press('Control+Shift+Escape');
   const cells = `[...[...document.querySelectorAll('.tasks tbody tr')].find((row) => row.innerText.includes('Busy')).cells]`;

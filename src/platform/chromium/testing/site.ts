@@ -8,6 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { expect } from 'vitest';
 import type { Past } from '../../../shared/past.ts';
 import { settingsFor } from '../../../shared/settings.ts';
+import { OWN_WORLD } from '../../contents.ts';
 import type { Window } from '../../window.ts';
 import type { StoredFile } from '../cookie-mirror.ts';
 import { type ChromiumOptions, createChromium } from '../index.ts';
@@ -107,7 +108,12 @@ export async function openGuest(platform: TestPlatform, window: Window, url: str
   });
   const name = `guest${++lastGuest}`;
   const chrome = (script: string) => window.contents.run(script, { gesture: true });
-  await expect.poll(() => chrome('typeof own'), LATE).toBe('object');
+  // The engine now and then brings a window up without our scripts, and it is loaded again: a guest in it would go with that.
+  const isWhole = async () =>
+    window.contents.url !== '' &&
+    (await chrome('typeof own')) === 'object' &&
+    (await window.contents.run('typeof quibHost', { world: OWN_WORLD })) === 'object';
+  await expect.poll(isWhole, LATE).toBe(true);
   await chrome(`{
     globalThis.shown?.dispose();
     const view = globalThis.${name} = own.createGuestView({ url: ${JSON.stringify(url)}, tabId: '${name}', past: ${JSON.stringify(past)} });
