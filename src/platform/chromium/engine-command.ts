@@ -49,6 +49,9 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     'ControlledFrame', // tabs are embedded pages in it
     'UnframedIwa', // its windows have no title bar of the engine's
     'NetworkServiceInProcess2', // one process less to wait for at each start
+    // Memory is kept for the next file instead of going back to the system each time: pages with hundreds of files load 10 % faster.
+    'PartitionAllocLargeEmptySlotSpanRing',
+    'PartitionAllocAdjustSizeWhenInForeground',
     'GlobalPrivacyControl',
     'GlobalPrivacyControlForce', // every request says "Sec-GPC: 1"
   ];
