@@ -130,6 +130,44 @@ test('words typed at once after a tab was closed, brought back or woken are for 
   expect(await woken.run("document.querySelector('textarea').value")).toBe('OsloLima');
 });
 
+test('words after two quick steps through tabs are for the second, though the window hears of that step after them', async () => {
+  await using app = await startApp({ start: false });
+  const frame = await startWith(
+    app,
+    ['note?title=One', 'never', 'note?title=Two', 'note?title=Awake', 'note?title=Three'].map((path) => ({
+      url: `https://alpha.test/${path}`,
+    })),
+  );
+  await (await app.tab('One')).hasKeyboard();
+  const text = (page: Page) => page.run<string>("document.querySelector('textarea').value");
+  const step = (word: string) =>
+    frame.run(`{
+      const press = (after, key) => {
+        const event = new KeyboardEvent('keydown', { bubbles: true, cancelable: true, ...key });
+        Object.defineProperty(event, 'timeStamp', { value: start + after });
+        document.body.dispatchEvent(event);
+      };
+      const start = performance.now();
+      const next = { key: 'Tab', code: 'Tab', ctrlKey: true };
+      press(0, next);
+      [...'${word}'].forEach((key, index) => press(100 + index * 50, { key, code: 'Key' + key.toUpperCase() }));
+      press(50, next);
+    }`);
+  await step('Oslo');
+  const two = await app.tab('Two');
+  await expect.poll(() => text(two)).toBe('Oslo');
+  await two.hasKeyboard();
+  await frame.press('Control+Tab');
+  const awake = await app.tab('Awake');
+  await awake.hasKeyboard();
+  await frame.press('Control+Shift+Tab');
+  await two.hasKeyboard();
+  await step('Lima');
+  const three = await app.tab('Three');
+  await expect.poll(() => text(three)).toBe('Lima');
+  expect(await text(awake)).toBe('');
+});
+
 test('words typed at once after an address fill the fields of its page one after another, though the page left behind is busy', async () => {
   const app = await sharedApp('https://alpha.test/form?title=Start');
   const frame = await app.window();

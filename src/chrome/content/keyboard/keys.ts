@@ -42,10 +42,18 @@ export function Keys() {
   const dispatch = useDispatch();
   useEffect(() => {
     let place = ''; // the last command that took the keyboard from a page: keys that pages still send are meant for what it has opened
-    const run = (command: string) => {
+    /** A page tells of its keys by a longer way, so what was pressed after this one may have been kept for the page that it leads away from. */
+    const run = (command: string, time?: number) => {
+      const later = TAKES_KEYBOARD.has(command) ? leavePageToCome(time) : [];
+      carryOut(command);
+      for (const typed of later) {
+        if (getState().ui.cmdk) typeAhead(typed);
+        else takeTyped(typed);
+      }
+    };
+    const carryOut = (command: string) => {
       if (TAKES_KEYBOARD.has(command)) {
         place = command;
-        leavePageToCome();
         if (command === 'find') awaitField(command);
       }
       if (OPENS_PALETTE.has(command) && topDialog()) return; // the palette would open below the dialog
@@ -89,7 +97,7 @@ export function Keys() {
       if (!command) return;
       if (command === 'close-tab') dropTyped(time);
       if (command !== 'stop') event.preventDefault(); // Escape also closes menus and boxes
-      run(command);
+      run(command, time);
     };
     const take = (typed: TimedKey) => {
       if (navRef.current?.takeReturned(typed)) return;
@@ -103,6 +111,9 @@ export function Keys() {
       const closing = place === 'close-tab' ? openClosing() : null;
       void closing?.then((may) => may && take(typed));
       return closing !== null;
+    };
+    const takeTyped = (typed: TimedKey) => {
+      if (!keepForNext(typed)) take(typed);
     };
     const keepReturned = (event: KeyboardEvent) => {
       const key = event.isTrusted ? passedOn(event) : null;
@@ -122,12 +133,12 @@ export function Keys() {
         const told = lettersToCome();
         if (TAKES_KEYBOARD.has(command)) pageIsLeft();
         // An Enter that the page has sent before opens its address first, in the tab that it was typed for.
-        if (told && TAKES_KEYBOARD.has(command)) void told.then(() => run(command));
-        else if (command !== 'stop' || !escapeDialog()) run(command);
+        if (told && TAKES_KEYBOARD.has(command)) void told.then(() => run(command, time));
+        else if (command !== 'stop' || !escapeDialog()) run(command, time);
       }),
       host.bridge.onTyped?.((typed) => {
         letterHasCome();
-        if (!keepForNext(typed)) take(typed);
+        takeTyped(typed);
       }),
       host.bridge.onTypedAll?.(pageHasToldAll),
     ];

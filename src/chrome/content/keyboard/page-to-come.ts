@@ -67,10 +67,10 @@ export function passToPage(keys: TimedKey[]): void {
 }
 
 /** Ends the wait for the page that was asked for last. */
-let leave = () => {};
+let leave = (_since?: number): TimedKey[] => [];
 
-/** The user has gone on to another place: what they type from now on is for that. */
-export const leavePageToCome = (): void => leave();
+/** The user has gone on to another place, at the moment `since`: what they typed from then on is for that, and is returned. */
+export const leavePageToCome = (since?: number): TimedKey[] => leave(since);
 
 export type PageToCome = {
   readonly isOpen: boolean;
@@ -110,13 +110,14 @@ export function waitForPage(box: HTMLElement, told?: Told): PageToCome {
   let own = receive;
   let isGiven = false;
   let isOver = false;
-  const end = () => {
+  const end = (since = Number.POSITIVE_INFINITY): TimedKey[] => {
     isOver = true;
     if (receiver === own) receiver = null;
     ends.abort();
     keeps.abort();
     const unheard = typed.splice(0);
-    told?.left(unheard);
+    told?.left(unheard.filter(({ time }) => time < since));
+    return unheard.filter(({ time }) => time >= since);
   };
   receiver = receive;
   leave = end;
@@ -174,7 +175,7 @@ export function waitForPage(box: HTMLElement, told?: Told): PageToCome {
           await isTold(view);
         }
         if (!given) {
-          if (signal.aborted || !box.contains(document.activeElement)) return end();
+          if (signal.aborted || !box.contains(document.activeElement)) return void end();
           ends.abort();
           given = view.element;
           giveForGood(given);
@@ -191,7 +192,7 @@ export function waitForPage(box: HTMLElement, told?: Told): PageToCome {
       receiver = own;
       setTimeout(end, CONTESTED_MS);
     },
-    stop: end,
+    stop: () => void end(),
   };
 }
 
