@@ -102,6 +102,26 @@ test('who presses a tab goes on typing in its page, from the first letter', asyn
   }
 });
 
+test('who presses a tab in the midst of a search in a panel goes on typing in its page', async () => {
+  const app = await sharedApp('https://alpha.test/note?title=One');
+  const frame = await app.window();
+  const one = await app.tab('One');
+  await openTab(frame, 'alpha.test/page?title=Two');
+  await (await app.tab('Two')).hasKeyboard();
+  await frame.press('Control+k');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.type('history');
+  await frame.until("document.querySelector('.cmdk-row')?.innerText.includes('History')");
+  await frame.press('ArrowDown');
+  await frame.press('Enter');
+  await frame.until("document.activeElement.matches('.panel-search input')");
+  await frame.type('ferry');
+  await frame.click('.hit[aria-label^="One"]');
+  await frame.type('Oslo');
+  await one.until("document.querySelector('textarea').value === 'Oslo'");
+  expect(await frame.run("document.querySelector('.panel-search input').value")).toBe('ferry');
+});
+
 test('words typed at once after a tab was closed, brought back or woken are for its page, and after Ctrl+N for the new window', async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(

@@ -66,15 +66,21 @@ let pressed = -PRESS_MS;
 /** When the hand did it. A busy window hears of that late. */
 let pressedAt = 0;
 
-/** Remembers the press of a button in the frame: whoever presses one with the mouse goes on typing in the page. */
+const isOnButton = (target: EventTarget | null): target is Element =>
+  target instanceof Element &&
+  target.closest('.sb, .topbar') !== null &&
+  !target.closest('input, textarea, [contenteditable]');
+
+/** Remembers the press of a button in the frame. */
+export function notePress({ target, timeStamp }: PointerEvent): void {
+  if (!isOnButton(target)) return;
+  pressed = performance.now();
+  pressedAt = timeStamp;
+}
+
+/** Whoever presses a button in the frame with the mouse goes on typing in the page. */
 export function leaveKeyboard(event: MouseEvent): void {
-  const { target } = event;
-  if (!(target instanceof Element) || !target.closest('.sb, .topbar')) return;
-  if (!target.closest('input, textarea, [contenteditable]')) {
-    pressed = performance.now();
-    pressedAt = event.timeStamp;
-  }
-  if (!target.closest('input, textarea, [contenteditable], [draggable=true]')) event.preventDefault();
+  if (isOnButton(event.target) && !event.target.closest('[draggable=true]')) event.preventDefault();
 }
 
 /** When the user asked for the part of the frame that is just opening, in milliseconds since the epoch. */
