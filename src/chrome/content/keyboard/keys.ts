@@ -42,7 +42,7 @@ export function Keys() {
   const dispatch = useDispatch();
   useEffect(() => {
     let place = ''; // the last command that took the keyboard from a page: keys that pages still send are meant for what it has opened
-    /** A page tells of its keys by a longer way, so what was pressed after this one may have been kept for the page that it leads away from. */
+    /** A page tells of its keys by a longer way. What was pressed later may have been kept for the page that this one leads away from. */
     const run = (command: string, time?: number) => {
       const later = TAKES_KEYBOARD.has(command) ? leavePageToCome(time) : [];
       carryOut(command);
