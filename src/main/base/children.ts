@@ -85,9 +85,9 @@ export function startChild(command: string, args: readonly string[], options: Ch
   if (owner !== undefined && mostAtOnce !== undefined && childrenOf(owner).length >= mostAtOnce)
     throw new Error(`${label} cannot start: ${mostAtOnce} programs run already`);
   const mark = marked && process.platform === 'linux' ? randomUUID() : null;
-  // Without a level, bash takes the pipes that we give it for somebody who logs in from elsewhere, and runs the user's ~/.bashrc first.
-  const level = basename(command) === 'bash' && { SHLVL: '1' };
-  const env = { ...level, ...environmentOf(options), ...(mark && { [RUN_MARK]: mark }) };
+  const env: NodeJS.ProcessEnv = { ...environmentOf(options), ...(mark && { [RUN_MARK]: mark }) };
+  // Below level 1 bash takes the pipes that we give it for somebody who logs in from elsewhere, and runs the user's ~/.bashrc first.
+  if (basename(command) === 'bash' && !(Number(env.SHLVL) > 0)) env.SHLVL = '1';
   using all = new DisposableStack();
   if (mark) all.defer(endMarkedWithUs(mark)); // before it starts: we may be killed right after
   const started = spawn(command, args, { cwd, env, detached, stdio, windowsHide: true });

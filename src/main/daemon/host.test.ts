@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
@@ -88,6 +88,14 @@ test('a program gets only the variables that it is given, or ours when it is giv
   const said = async (env?: Record<string, string>) =>
     (await ended(createNodeHost(), 'echo "${HOME-homeless}"', { env, replaceEnv: true })).said.trim();
   expect([await said({ GIVEN: 'yes' }), await said()]).toEqual(['homeless', process.env.HOME]);
+});
+
+test.each([undefined, '0'])('bash at level %s does not begin with what the user has for a shell', async (SHLVL) => {
+  const home = mkdtempSync(join(tmpdir(), 'host-'));
+  ends.defer(() => rmSync(home, { recursive: true }));
+  writeFileSync(join(home, '.bashrc'), 'echo Welcome\n');
+  const { said } = await ended(createNodeHost(), 'echo done', { env: { HOME: home, SHLVL } });
+  expect(said).toBe('done\n');
 });
 
 test('a program that is refused or missing says so, and what it leaves running holds nobody up', async () => {
