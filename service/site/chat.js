@@ -22,7 +22,11 @@ class Trouble extends Error {}
  * somebody who has written a message the browser also listens without a window, so that no answer is missed. Other browsers have no
  * such way.
  */
-const hearNews = (given) => void globalThis.QuibNative?.invoke('push.register', given).catch(() => {});
+const hearNews = (given) =>
+  void globalThis.QuibNative?.invoke('push.register', given).then(
+    () => (hearsNews = true),
+    () => {},
+  );
 let hearsNews = false;
 
 async function ask(command, given = {}) {
@@ -623,12 +627,11 @@ async function look() {
     }
     say(hasGone ? 'This conversation no longer exists.' : '');
     draw();
+    if (!hearsNews) hearNews({ onlyWhileRunning: true }); // first, since a page that nobody sees may be closed once the frame has its list
     publish(); // the frame now hands over what was typed meanwhile, since there is a field for it
     const unread = known.chats.reduce((sum, chat) => sum + chat.unread, 0);
     void navigator.setAppBadge?.(unread)?.catch(() => {}); // an account without this app has no icon to mark
     for (const [id, { isRefused }] of refusals) if (!isRefused) void deliver(id);
-    if (!hearsNews) hearNews({ onlyWhileRunning: true });
-    hearsNews = true;
   } catch (error) {
     if (error.status === 401) return signIn();
     // a service may answer anything, and a bad answer must not end the asking for good
