@@ -32,7 +32,8 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   const pressed = (page: Page, time: number) => {
     const from = last.page;
     moves = null;
-    if (!from || from === page || from.kind === 'chrome' || from.window !== page.window) return;
+    if (!from || from === page || from.window !== page.window) return;
+    if (from.kind === 'chrome' || page.kind === 'chrome') return; // the frame sees to that itself
     moves = { from, to: page };
     void from.send('quib:send-keys', time);
     if (!from.focused) void from.send('quib:keep-keys', sharedTime()); // it hears nothing more
