@@ -44,8 +44,8 @@ test("a mail or a call is offered to the user's program after a press and a ques
   );
   const early = await app.question();
   await early.press('Control+l');
-  for (const letter of 'harbour') await early.type(letter);
-  await frame.until("document.querySelector('.cmdk input')?.value === 'harbour'");
+  for (const letter of 'dune') await early.type(letter); // each key once: within milliseconds a second press counts as the first
+  await frame.until("document.querySelector('.cmdk input')?.value === 'dune'");
   await frame.press('Escape');
   await app.answer('Cancel');
   expect(opened()).toEqual([]);
