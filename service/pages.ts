@@ -1,6 +1,6 @@
 /** What people see of the service: home, sign-in, apps, account, search. The texts stand in site/. */
 import { readFile } from 'node:fs/promises';
-import { createRequire } from 'node:module';
+import { createRequire, stripTypeScriptTypes } from 'node:module';
 import { join } from 'node:path';
 import { typedAddress } from '../src/shared/web-address.ts';
 import { billingState, type Call } from './api.ts';
@@ -21,7 +21,7 @@ const YEAR = 365 * 24 * 60 * 60;
 /** False when there is no page at the address. */
 export async function answerPage(call: Call): Promise<boolean> {
   const { url, subdomain } = call;
-  const file = /^\/-\/([\w-]+\.\w+)$/.exec(url.pathname)?.[1];
+  const file = /^\/-\/((?:[\w-]+\/)?[\w-]+\.\w+)$/.exec(url.pathname)?.[1];
   if (file) return asset(call, file);
   if (subdomain && subdomain !== 'search') return app(call, subdomain);
   const known = subdomain ? { '/': search, ...brand } : pages;
@@ -217,9 +217,14 @@ async function asset(call: Call, name: string): Promise<boolean> {
   const type = types[name.split('.')[1] ?? ''];
   if (!type) return false;
   const font = Object.hasOwn(fonts, name) ? fonts[name] : undefined;
-  const content = await readFile(font ? require.resolve(font) : join(site, name)).catch(() => null);
-  return content !== null && send(call, type, content, font ? YEAR : 0);
+  const path = font ? require.resolve(font) : join(site, name.replace(/\.js$/, '.ts'));
+  const content = await readFile(path).catch(() => null);
+  if (content === null) return false;
+  return send(call, type, type === types.js ? plainScript(content.toString()) : content, font ? YEAR : 0);
 }
+
+/** A script as browsers read it: without its types, and with the names under which the others are served. */
+const plainScript = (source: string): string => stripTypeScriptTypes(source).replace(/(from '\.[^']+)\.ts'/g, "$1.js'");
 
 const manifest = (
   call: Call,

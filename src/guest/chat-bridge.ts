@@ -5,6 +5,8 @@
 import {
   boundedText,
   CHAT_HERE,
+  type ChatAction,
+  type ChatBridge,
   type ChatContext,
   MAX_CONVERSATION_ID,
   sanitizeChatConversationMetadata,
@@ -13,10 +15,10 @@ import { CHAT_SHARE_CHANNEL, createChatShare } from '../shared/chat-share.ts';
 import type { PageHost } from '../shared/quib-host.ts';
 
 type Fields = Record<string, unknown>;
-type Listener = (value: unknown) => unknown;
+type Listener<Value> = (value: Value) => unknown;
 const ACTIONS = ['pin', 'unpin', 'remove', 'new'];
 
-export function chatBridge(host: PageHost): object {
+export function chatBridge(host: PageHost): ChatBridge {
   const shares = waiting(host.on, CHAT_SHARE_CHANNEL, readShare, ({ id }) =>
     host.send('quib-browser:share-accepted', id),
   );
@@ -28,7 +30,7 @@ export function chatBridge(host: PageHost): object {
   );
 
   let context: ChatContext | null = null;
-  const contextListeners = new Set<Listener>();
+  const contextListeners = new Set<Listener<ChatContext>>();
   host.on('quib-browser:chat-context', (given) => {
     const { embedded, theme, frame, conversationPicker } = fields(given);
     if (embedded !== true) return;
@@ -46,20 +48,20 @@ export function chatBridge(host: PageHost): object {
     onShare: shares,
     onAction: actions,
     onSelectConversation: selections,
-    onContext(listener: Listener) {
+    onContext(listener) {
       contextListeners.add(listener);
       if (context) call(listener, context);
       return () => void contextListeners.delete(listener);
     },
-    publishConversations: (list: unknown) =>
+    publishConversations: (list) =>
       host.send('quib-browser:chat-conversations', {
         ...sanitizeChatConversationMetadata(list),
         loaded: fields(list).loaded === true,
       }),
-    publishCreatedConversation(id: unknown) {
+    publishCreatedConversation(id) {
       if (typeof id === 'string') host.send('quib-browser:chat-created', id.trim().slice(0, MAX_CONVERSATION_ID));
     },
-    publishActionResult: (result: unknown) => host.send('quib-browser:chat-action-result', result),
+    publishActionResult: (result) => host.send('quib-browser:chat-action-result', result),
   };
 }
 
@@ -70,7 +72,7 @@ function waiting<Value>(
   read: (given: unknown) => Value | null,
   taken: (value: Value) => void = () => {},
 ) {
-  const listeners = new Set<Listener>();
+  const listeners = new Set<Listener<Value>>();
   let queue: Value[] = [];
   const deliver = (value: Value) => {
     const heard = [...listeners].map((listener) => call(listener, value));
@@ -82,7 +84,7 @@ function waiting<Value>(
     if (listeners.size > 0) deliver(value);
     else queue.push(value);
   });
-  return (listener: Listener) => {
+  return (listener: Listener<Value>) => {
     listeners.add(listener);
     const early = queue;
     queue = [];
@@ -91,7 +93,7 @@ function waiting<Value>(
   };
 }
 
-function call(listener: Listener, value: unknown): boolean {
+function call<Value>(listener: Listener<Value>, value: Value): boolean {
   try {
     listener(value);
     return true;
@@ -115,11 +117,11 @@ function readShare(given: unknown) {
   );
 }
 
-function readAction(given: unknown) {
+function readAction(given: unknown): ChatAction | null {
   const { type, conversationId } = fields(given);
   const id = boundedText(conversationId, MAX_CONVERSATION_ID);
   if (!ACTIONS.includes(text(type)) || (!id && type !== 'new')) return null;
-  return { type, ...(id && { conversationId: id }) };
+  return { type, ...(id && { conversationId: id }) } as ChatAction;
 }
 
 const text = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');

@@ -1,5 +1,5 @@
 /** What the frame and the chat app say to each other. Each end checks all of it: the chat's page is a page like any other. */
-import { CHAT_SHARE_ACK_CHANNEL, CHAT_SHARE_CHANNEL } from './chat-share.ts';
+import { CHAT_SHARE_ACK_CHANNEL, CHAT_SHARE_CHANNEL, type ChatShare } from './chat-share.ts';
 
 export type ChatConversation = {
   id: string;
@@ -20,6 +20,18 @@ export type ChatContext = {
   /** The frame's own colour. */
   frame?: string;
 };
+/** `quibBrowser` in the chat's pages. Each `on…` answers the way to stop. */
+export type ChatBridge = {
+  onContext(hear: (context: ChatContext) => void): () => void;
+  /** A share counts as taken once it was heard without an error. */
+  onShare(hear: (share: ChatShare) => void): () => void;
+  onSelectConversation(hear: (id: string | null) => void): () => void;
+  onAction(hear: (action: ChatAction) => void): () => void;
+  publishConversations(list: ChatList & { loaded: boolean }): void;
+  publishCreatedConversation(id: string): void;
+  publishActionResult(result: ChatAction & { ok: boolean; error?: string }): void;
+};
+export type ChatAction = { type: ChatActionType; conversationId: string } | { type: 'new'; conversationId?: string };
 
 /** From the frame to the chat. */
 export const TO_CHAT = [

@@ -1,13 +1,16 @@
-// Runs the commands of the console on one computer, and knows them for as long as it runs.
-import { spawn } from 'node:child_process';
+/** Runs the commands of the console on one computer, and knows them for as long as it runs. */
+import { type ChildProcess, spawn } from 'node:child_process';
 import { homedir } from 'node:os';
+
+/** `code` is null while the command runs; then how it ended. */
+type Run = { id: string; command: string; text: string; code: number | string | null };
 
 const MOST = 20;
 const KEPT = 4000;
-const runs = [];
-const children = new Map();
+const runs: Run[] = [];
+const children = new Map<string, ChildProcess>();
 
-function tell(run) {
+function tell(run: Run): void {
   quibTask.setSnapshot(runs);
   quibTask.emit('run', run);
 }
@@ -15,13 +18,13 @@ function tell(run) {
 defineTask({
   onCall: {
     run(command) {
-      const run = { id: crypto.randomUUID(), command: String(command), text: '', code: null };
+      const run: Run = { id: crypto.randomUUID(), command: String(command), text: '', code: null };
       runs.push(run);
       runs.splice(0, runs.length - MOST);
       const child = spawn('bash', ['-c', run.command], { cwd: homedir(), stdio: ['ignore', 'pipe', 'pipe'] });
       children.set(run.id, child);
-      let timer = null;
-      const hear = (text) => {
+      let timer: ReturnType<typeof setTimeout> | null = null;
+      const hear = (text: string) => {
         run.text = (run.text + text).slice(-KEPT);
         timer ??= setTimeout(() => {
           timer = null;
@@ -31,7 +34,7 @@ defineTask({
       for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', hear);
       child.on('error', ({ message }) => hear(message));
       child.on('close', (code, signal) => {
-        clearTimeout(timer);
+        if (timer) clearTimeout(timer);
         children.delete(run.id);
         run.code = code ?? signal ?? 'error';
         tell(run);

@@ -1,0 +1,39 @@
+/** The browser around the chat. It lists the conversations itself, and shows notices of messages that come while the chat is closed. */
+import { inOrder, known, lastWords, opened } from './state.ts';
+
+export const frame = globalThis.quibBrowser;
+export const MOST_LISTED = 24;
+
+/** Says what the frame lists. */
+export function publish(): void {
+  frame?.publishConversations?.({
+    conversations: inOrder()
+      .slice(0, MOST_LISTED)
+      .map((chat) => ({
+        id: chat.id,
+        title: chat.title,
+        unread: chat.unread,
+        ...(chat.pinned && { pinned: true }),
+        lastMessage: lastWords(chat) ?? '',
+      })),
+    activeConversationId: opened.id,
+    complete: known.chats.length <= MOST_LISTED,
+    loaded: true,
+  });
+}
+
+let hasNotices = false;
+const askForNotices = (given: { onlyWhileRunning?: true }): void =>
+  void globalThis.QuibNative?.invoke('push.register', given).then(
+    () => {
+      hasNotices = true;
+    },
+    () => {},
+  );
+
+/** Everybody gets notices as long as the browser runs. */
+export const noticesWhileRunning = (): void => {
+  if (!hasNotices) askForNotices({ onlyWhileRunning: true });
+};
+/** For somebody who has written a message the browser also listens without a window, so that no answer is missed. */
+export const noticesAlways = (): void => askForNotices({});
