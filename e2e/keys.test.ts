@@ -322,7 +322,7 @@ test('letters that come late stand where they were pressed, also before a capita
   }
 });
 
-test('who pastes, selects or copies right after Ctrl+T or Ctrl+L does it in the new field, and never in the page left behind', async () => {
+test('who pastes, selects or copies right after a key that opens a field does it there, and never in the page left behind', async () => {
   const app = await sharedApp('https://alpha.test/form?title=One');
   const frame = await app.window();
   const page = await app.tab('One');
@@ -339,14 +339,17 @@ test('who pastes, selects or copies right after Ctrl+T or Ctrl+L does it in the 
   const press = async (...keys: string[]) => {
     for (const key of keys) await frame.press(key); // without a pause, while the engine still moves the keyboard
   };
-  const field = "document.querySelector('.cmdk input')?.value ?? ''";
+  const valueOf = (field: string) => `document.querySelector('${field}')?.value ?? ''`;
+  const field = valueOf('.cmdk input');
   await frame.run("vantle.invoke('clipboard-write', 'Oslo')");
   for (const [keys, place, outcome] of [
-    ['Control+v ? a', field, 'Oslo?a'],
-    ['Control+a b', field, 'b'],
-    ['Control+c', 'navigator.clipboard.readText()', 'https://alpha.test/form?title=One'],
+    ['Control+l Control+v ? a', field, 'Oslo?a'],
+    ['Control+l Control+a b', field, 'b'],
+    ['Control+f Control+v ?', valueOf('.find-bar input'), 'Oslo?'],
+    ['Control+d a Control+a Control+v', valueOf('.split-picker input'), 'Oslo'],
+    ['Control+l Control+c', 'navigator.clipboard.readText()', 'https://alpha.test/form?title=One'],
   ] as const) {
-    await press('Control+l', ...keys.split(' '));
+    await press(...keys.split(' '));
     await expect.poll(() => frame.run(place)).toBe(outcome);
     await frame.press('Escape');
     await page.hasKeyboard();

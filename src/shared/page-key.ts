@@ -74,6 +74,8 @@ export const KEPT_LOCATION = 1;
 export const keptShortcut = (event: Pressed): PageKey => ({ ...pageKey(event), location: KEPT_LOCATION });
 export const wasKept = ({ location }: Pick<Pressed, 'location'>): boolean => location === KEPT_LOCATION;
 
+export const isLetter = ({ text }: PageKey): boolean => text !== undefined && text !== '\r';
+
 /** Whether the key begins a text. The first such key opens the address field; keys before it were for nobody. */
 export const beginsText = (key: PageKey): boolean => /^\S$/u.test(key.text ?? '') || editOf(key) === 'paste';
 

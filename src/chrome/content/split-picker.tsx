@@ -6,7 +6,7 @@ import { addTab, appHomeUrl, dockOf, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { isPutAway } from '../state/saved-tab.ts';
 import { holdKeyboard } from './keyboard/focus.ts';
-import { hearFor } from './keyboard/opened-fields.ts';
+import { openField } from './keyboard/opened-fields.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import type { DockApp } from '../../shared/records.ts';
 import { appTile } from '../ui/app-tile.ts';
@@ -20,15 +20,13 @@ const ROW = 30;
 export function SplitPicker({ left, width }: { left: string; width: string }) {
   const [query, setQuery] = useState('');
   const box = useRef<HTMLElement>(null);
-  const typed = useRef<ReturnType<typeof hearFor>>(null);
   useLayoutEffect(() => {
     const field = box.current!.querySelector('input')!;
     const letGo = holdKeyboard(field);
-    const heard = hearFor('split', field, setQuery);
-    typed.current = heard;
+    const opened = openField('split', field, { change: setQuery, leadsOn: true });
     return () => {
       letGo();
-      heard.stop();
+      opened.end();
       if (box.current?.contains(document.activeElement)) focusPage();
     };
   }, []);
@@ -66,8 +64,6 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
     else if (app && !address) pickApp(app);
     else if (query.trim()) openFresh(normalizeOmni(query, getState().ui.searchQueryUrl ?? ''));
   };
-  const newestEnter = useRef(enter);
-  newestEnter.current = enter;
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const field = box.current?.querySelector('input');
     const first = box.current?.querySelector('button');
@@ -82,7 +78,7 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
       first?.focus();
     } else if (event.key === 'Enter' && !event.nativeEvent.isComposing) {
       event.preventDefault();
-      typed.current?.enter(event.nativeEvent, () => newestEnter.current());
+      enter();
     }
   };
   return (

@@ -2,7 +2,7 @@ import { ChevronDown, ChevronUp, X } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
 import { cardInsets } from '../content/card-geometry.ts';
 import { holdKeyboard } from '../content/keyboard/focus.ts';
-import { hearFor } from '../content/keyboard/opened-fields.ts';
+import { openField } from '../content/keyboard/opened-fields.ts';
 import { type FindField, findRef, navRef } from '../state/refs.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { focusPage } from '../ui/focus-page.ts';
@@ -85,9 +85,9 @@ function Bar({ text, setText, asked, field, onClose }: BarProps) {
   useEffect(() => {
     const element = input.current!;
     let letGo = () => {};
-    const late = hearFor('find', element, (next) => latest.current.change(next));
+    const opened = openField('find', element, { change: (next) => latest.current.change(next) });
     const takeKeyboard = () => {
-      late.again();
+      opened.again();
       letGo = holdKeyboard(element);
       element.select();
     };
@@ -99,7 +99,7 @@ function Bar({ text, setText, asked, field, onClose }: BarProps) {
     }
     return () => {
       letGo();
-      late.stop();
+      opened.end();
       field.current = null;
     };
   }, [asked, field]);

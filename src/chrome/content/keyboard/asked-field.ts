@@ -1,0 +1,254 @@
+/**
+ * A field of the frame that somebody has asked for by key: the address field, the find bar, the picker of a split. Until the engine has
+ * moved the keyboard there, the page that was left hears what is typed for the field and sends it after us, or no element of the frame
+ * gets it. Keys of all ways can cross, so each is put where it belongs by the time of its press.
+ */
+import { flushSync } from 'react-dom';
+import { host } from '#host';
+import { habitualCommand, keyToCommand } from '../../../shared/keys.ts';
+import { editOf, isLetter, type PageKey, pageKey, passedOn, type TimedKey } from '../../../shared/page-key.ts';
+import { sharedTime } from '../../../shared/press-time.ts';
+import { isMac } from '../../ui/keys.ts';
+import { lettersToCome } from './left-page.ts';
+import { passToPage } from './page-to-come.ts';
+import { fieldWasLeft } from './typed-ahead.ts';
+
+export type FieldOptions = {
+  /** Draws another text in the field. */
+  change(text: string): void;
+  /** Enter brings a page, and what is pressed after it is for that. */
+  leadsOn?: boolean;
+  /** Whether the field hides this element. What such an element hears is for the field. */
+  hides?(element: Element): boolean;
+};
+/** `leaves`: it ends the use of the field, and what is pressed after it is done though the field has gone. */
+type Held = { time: number; leaves: boolean; act(): void };
+
+export class AskedField {
+  readonly #field: HTMLInputElement;
+  readonly #options: FieldOptions;
+  /** When each letter was pressed. These are as many as the letters, or the text is of another kind: older, or changed in its midst. */
+  #times: number[] = [];
+  /** What was done with the field. An Escape or Enter that comes by the way of the page may be older than the last of it. */
+  #done: TimedKey[] = [];
+  /**
+   * Keys that wait until the page that was left has sent all its letters; null from then on. Letters find their place by the time of their
+   * press. Keys that do something with the text wait here, and so does all that was pressed after them.
+   */
+  #held: Held[] | null = [];
+  #letters: Promise<void> | null = null;
+  /** Settles when a paste or the like is done, which only the engine can do. Whatever was pressed later waits for that. */
+  #editing: Promise<void> | null = null;
+  #isOpen = true;
+  #escaped = 0;
+  /** When Escape has closed the field. On a busy machine it is still here for a while, and what was pressed later is for the page. */
+  #closed = Number.POSITIVE_INFINITY;
+
+  /** `early` answers what was typed before the field was there. */
+  constructor(field: HTMLInputElement, options: FieldOptions, early: () => TimedKey[]) {
+    this.#field = field;
+    this.#options = options;
+    field.addEventListener('input', this.#note);
+    addEventListener('keydown', this.#hear, true);
+    // not within this render
+    queueMicrotask(() => {
+      for (const typed of early()) this.take(typed);
+      this.#awaitLetters();
+    });
+  }
+
+  /** The field is asked for once more. */
+  again(): void {
+    this.#closed = Number.POSITIVE_INFINITY;
+    this.#held ??= [];
+    this.#awaitLetters();
+  }
+
+  end(): void {
+    this.#isOpen = false;
+    this.#field.removeEventListener('input', this.#note);
+    removeEventListener('keydown', this.#hear, true);
+    fieldWasLeft(this.#escaped);
+  }
+
+  /** A key that was pressed for the field and heard elsewhere. */
+  take(typed: TimedKey): void {
+    const { key, time } = typed;
+    if (time > this.#closed) return passToPage([typed]);
+    if (this.#isLeftBefore(time)) return this.#hold({ time, leaves: true, act: () => passToPage([typed]) });
+    if (key.key === 'Escape') return this.#escape(typed);
+    if (this.#mustWait(key, time)) return this.#hold({ time, leaves: this.#leaves(key), act: () => this.take(typed) });
+    const edit = editOf(key);
+    if (edit) this.#editing ??= Promise.resolve();
+    this.#inTurn(() => (edit ? this.#edit(edit, time) : this.#press(typed)));
+  }
+
+  readonly #hear = (event: KeyboardEvent): void => {
+    const { isTrusted } = event;
+    const target = event.target as Element;
+    const { hides } = this.#options;
+    const isHidden = hides?.(target) === true;
+    if (!isHidden && !(isTrusted && (hides || target === this.#field))) return;
+    const key = passedOn(event) ?? (event.key === 'Enter' ? pageKey(event) : null);
+    const time = sharedTime(event.timeStamp);
+    const isWaiting = isTrusted && (this.#editing !== null || this.#mustWait(key, time));
+    if (isTrusted && this.#isForNextPlace(event, time))
+      this.#hold({ time, leaves: true, act: () => pressAgain(event, time) });
+    else if (key && event.key !== 'Tab' && (isHidden || isWaiting)) {
+      if (event.key === 'Enter') this.#enter(event, { key, time });
+      else this.take({ key, time });
+    } else {
+      if (event.key === 'Escape') this.#escaped = time;
+      if (event.key === 'Escape' && target === this.#field && !event.isComposing) this.#closed = time;
+      if (key && isTrusted) this.#done.push({ key, time });
+      return;
+    }
+    event.preventDefault();
+    event.stopPropagation(); // or the field would act on it at once
+  };
+
+  // Keys that wait
+
+  #awaitLetters(): void {
+    const letters = lettersToCome();
+    this.#letters = letters;
+    if (letters) void letters.then(() => letters === this.#letters && this.#release());
+    else this.#release();
+  }
+
+  #release(): void {
+    const held = this.#held ?? [];
+    this.#held = null;
+    for (const { leaves, act } of held.sort((one, other) => one.time - other.time)) {
+      if (leaves) flushSync(() => {}); // Enter has closed this field, and the next one must not begin with its text
+      if (this.#isOpen || leaves) act();
+    }
+  }
+
+  #hold(held: Held): void {
+    this.#held?.push(held);
+  }
+
+  #isBehind = (time: number): boolean => this.#held?.some((held) => held.time < time) === true;
+  #mustWait = (key: PageKey | null, time: number): boolean =>
+    this.#held !== null && (!key || !isLetter(key) || this.#isBehind(time));
+  /** Whether a key that waits leads away from this field, so that what was pressed later is for the next place. */
+  #isLeftBefore = (time: number): boolean => this.#held?.some((held) => held.leaves && held.time < time) === true;
+  /** What is pressed after Enter waits with it, a command such as Ctrl+T too. */
+  #isForNextPlace = (event: KeyboardEvent, time: number): boolean =>
+    this.#isLeftBefore(time) ||
+    (this.#isBehind(time) && event.key !== 'Escape' && (keyToCommand(event) ?? habitualCommand(event, isMac)) !== null);
+
+  #inTurn(act: () => unknown): void {
+    if (!this.#editing) return void act();
+    const turn = this.#editing.then(async () => {
+      if (this.#isOpen) await act();
+      if (this.#editing === turn) this.#editing = null;
+    });
+    this.#editing = turn;
+  }
+
+  // What keys do
+
+  #leaves = ({ key }: PageKey): boolean => key === 'Escape' || (key === 'Enter' && this.#options.leadsOn === true);
+
+  /** Enter with Alt or Ctrl opens the address elsewhere, so the field hears the event as it was. */
+  #enter(event: KeyboardEvent, typed: TimedKey): void {
+    const act = () => this.#press(typed, event);
+    if (this.#held) this.#hold({ time: typed.time, leaves: this.#leaves(typed.key), act: () => this.#inTurn(act) });
+    else this.#inTurn(act);
+  }
+
+  /** Escape waits for no letters. Of the keys that do, those pressed after it are for the page again. */
+  #escape(typed: TimedKey): void {
+    const later = (this.#held ?? []).filter(({ time }) => time > typed.time);
+    this.#held = null;
+    this.#escaped = typed.time;
+    this.#inTurn(() => {
+      this.#press(typed);
+      for (const { act } of later) act();
+    });
+  }
+
+  #press(typed: TimedKey, event: KeyboardEventInit = { key: typed.key.key, bubbles: true, cancelable: true }): void {
+    const { key, time } = typed;
+    const later = this.#leaves(key) ? this.#takeOutAfter(time) : [];
+    if (key.key === 'Escape') this.#closed = time;
+    this.#done.push(typed);
+    if (isLetter(key)) this.#change(time, 0, key.text);
+    else if (key.key === 'Backspace') this.#change(time, 1);
+    else this.#field.dispatchEvent(new KeyboardEvent('keydown', event));
+    passToPage(later);
+  }
+
+  /** Takes back what was done with the field after the key that leaves it. That is for the page. */
+  #takeOutAfter(time: number): TimedKey[] {
+    const { text, times } = this.#text;
+    const end = times?.findIndex((other) => other > time) ?? -1;
+    if (end >= 0) this.#write(text.slice(0, end), times!.slice(0, end));
+    return this.#done.filter((typed) => typed.time > time);
+  }
+
+  async #edit(action: NonNullable<ReturnType<typeof editOf>>, time: number): Promise<void> {
+    const field = this.#field;
+    // As long as the page still has the keyboard, the engine would paste into the page.
+    while (this.#isOpen && !(document.hasFocus() && document.activeElement === field))
+      await new Promise((resolve) => requestAnimationFrame(resolve));
+    if (!this.#isOpen) return;
+    if (action === 'select-all') return field.select();
+    const { text, times } = this.#text;
+    const place = times?.findIndex((other) => other > time) ?? -1;
+    if (place >= 0) field.setSelectionRange(place, place);
+    await host.desktop?.ask('chrome-edit', { action });
+    if (times && action === 'paste') {
+      // Letters that were pressed after the paste may still come, and belong behind what was pasted.
+      const pasted = Array(Math.max(0, field.value.length - text.length)).fill(time);
+      this.#times = times.toSpliced(place < 0 ? times.length : place, 0, ...pasted);
+    }
+    if (place >= 0) field.setSelectionRange(field.value.length, field.value.length);
+  }
+
+  // The text
+
+  /** What the next key finds. A text that is selected as a whole gives way to it. */
+  get #text(): { text: string; times: number[] | null } {
+    const { value, selectionStart, selectionEnd } = this.#field;
+    if (selectionStart === 0 && selectionEnd === value.length) return { text: '', times: [] };
+    return { text: value, times: this.#times.length === value.length ? this.#times : null };
+  }
+
+  /** Puts a letter where it was pressed, or takes out the one before. */
+  #change(time: number, erased: number, letter = ''): void {
+    const { text, times } = this.#text;
+    const later = times?.findIndex((other) => other > time) ?? -1;
+    const end = later < 0 ? text.length : later;
+    const start = Math.max(0, end - erased);
+    const added = letter ? [time] : [];
+    this.#write(text.slice(0, start) + letter + text.slice(end), times?.toSpliced(start, end - start, ...added) ?? []);
+  }
+
+  /** At once, since the next key changes what the field then shows. */
+  #write(text: string, times: number[]): void {
+    this.#times = times;
+    flushSync(() => this.#options.change(text));
+  }
+
+  /** The field has a letter by itself, or another change. */
+  readonly #note = (event: Event): void => {
+    const { data, inputType, timeStamp } = event as InputEvent;
+    const { value, selectionEnd } = this.#field;
+    const isAtEnd = inputType === 'insertText' && data?.length === 1 && selectionEnd === value.length;
+    const before = this.#times.slice(0, value.length - 1); // none when the letter has taken the place of a whole text
+    // A busy frame draws the letter some time after its press, and the next one may have been pressed in the page meanwhile.
+    const press = this.#done.at(-1);
+    const time = press?.key.text === data ? press.time : sharedTime(timeStamp);
+    this.#times = isAtEnd && before.length === value.length - 1 ? [...before, time] : [];
+  };
+}
+
+/** Presses a key anew where no field hears it, so that it does what it does without the field. It keeps its place among others. */
+function pressAgain(key: KeyboardEvent, time: number): void {
+  const event = new KeyboardEvent('keydown', key);
+  Object.defineProperty(event, 'timeStamp', { value: time - sharedTime(0) });
+  document.body.dispatchEvent(event);
+}
