@@ -173,6 +173,7 @@ test.skipIf(noKeyring)(
     await frame.click('text=Fill');
     await app.answer('Fill login');
     await tab.until("word.value === 'secret'");
+    expect(await typed('document')).toBe('ann,secret');
 
     await go(tab, '/logins/framed');
     await frame.click('text=Fill');

@@ -15,10 +15,10 @@ const WORD = '<input id="word" name="word" type="password" autocomplete="current
 const form = (fields: string, more = 'method="post" action="/logins/in"') =>
   `<form id="login" ${more}>${fields}<button id="send">Sign in</button></form>`;
 
-/** With ?floating a label lies over each field until somebody is in it, or it holds something. */
+/** With ?floating a label lies over each field until somebody is in it, or it holds something. The name is a mail address then. */
 const floating = ({ searchParams }: URL, fields: string) =>
   searchParams.has('floating')
-    ? `<style>input { opacity: 0; transition: opacity 0.1s } input:focus, input:not(:placeholder-shown) { opacity: 1 }</style>${fields.replaceAll('<input', '<input placeholder=" "')}`
+    ? `<style>input { opacity: 0; transition: opacity 0.1s } input:focus, input:not(:placeholder-shown) { opacity: 1 }</style>${fields.replaceAll('<input', '<input placeholder=" "').replace('name="user"', 'name="user" type="email"')}`
     : fields;
 
 const redirect = ({ response }: Exchange, location: string, ...cookies: string[]) =>

@@ -24,16 +24,19 @@ const run: PageScripts['login-page'] = async (order) => {
 };
 export default run;
 
+/** Stands in a field for a moment. Fields for a mail address drop an ordinary space at once. */
+const SPACE = '\u00a0';
+
 /**
  * Answers which fields can be seen in use: sites with labels that float show a field only while somebody is in it, or when it holds
  * something.
  */
 async function seenInUse(fields: HTMLInputElement[], isSeen = usable): Promise<HTMLInputElement[]> {
   const empty = fields.filter(({ value }) => !value);
-  for (const field of empty) setValue(field, ' ');
+  for (const field of empty) setValue(field, SPACE);
   await uncovered();
   const seen = fields.filter((field) => isSeen(field));
-  for (const field of empty) if (field.value === ' ') setValue(field, '');
+  for (const field of empty) if (field.value === SPACE) setValue(field, '');
   return seen;
 }
 const isTransparent = (input: HTMLInputElement): boolean =>
