@@ -35,6 +35,7 @@ const SITES: [page: string, steps: Record<string, string>[], username: string][]
   ['shown', [{ name: 'shown', word: 'eight' }], 'shown'],
   ['late', [{ name: 'late', word: 'four' }], 'late'],
   ['stays', [{ name: 'stays', word: 'five' }], 'stays'],
+  ['routed', [{ name: 'routed', word: 'eleven' }], 'routed'],
   ['code', [{ name: 'code@a.test', code: '123456', word: 'six' }], 'code@a.test'],
 ];
 

@@ -110,6 +110,18 @@ export const logins: Record<string, Page> = {
     body: `${form(USER + WORD)}<p id="said"></p>`,
     script: `${STAYS} login.onsubmit = (event) => { event.preventDefault(); signIn(document.getElementById('name').value, word.value); };`,
   },
+  '/logins/routed': {
+    about:
+      'A form that submits by script, looks at nothing but the status, and goes on to another address of the same document',
+    body: form(USER + WORD),
+    script: `login.onsubmit = async (event) => {
+      event.preventDefault();
+      const { ok } = await fetch('/page');
+      if (!ok) return;
+      history.pushState(null, '', '/logins/home');
+      login.remove();
+    };`,
+  },
   '/logins/code': {
     about: 'A one-time code beside it',
     body: form(`<input id="name" type="email"><input id="code" name="otp" inputmode="numeric">${WORD}`),

@@ -50,7 +50,7 @@ export function watchLogins(): void {
       if (window.top !== window) addEventListener('pagehide', () => quibHost.send(LOGIN_TAKEN), { once: true });
       setTimeout(() => {
         // The page sends the login by itself, or finds fault with it.
-        if (event.defaultPrevented) tellWhenTaken(typed.field, since);
+        if (event.defaultPrevented) tellWhenTaken(typed.field, since, location.href);
         else if (opensWindow(form, event.submitter))
           quibHost.send(LOGIN_TAKEN); // this page stays as it is
         else tellWhenTaken(typed.field);
@@ -166,9 +166,10 @@ function watchLeaving(): () => boolean {
 
 /**
  * Tells that the page has taken the login once its field is gone. That also happens when a dialog is closed, so with `since` the page must
- * have asked a server for something in between.
+ * have asked a server for something in between. The engine tells of no request whose answer the page does not read; so it counts as well
+ * when the page has left the `address` that it had after the form was sent.
  */
-function tellWhenTaken(field: HTMLInputElement, since?: number): void {
+function tellWhenTaken(field: HTMLInputElement, since?: number, address = ''): void {
   const requests: number[] = [];
   const observer = new PerformanceObserver((list) => {
     for (const { initiatorType, startTime } of list.getEntries() as PerformanceResourceTiming[])
@@ -183,7 +184,8 @@ function tellWhenTaken(field: HTMLInputElement, since?: number): void {
       gone = now;
       until = now + LATE_MS;
     }
-    const isTaken = gone !== null && (since === undefined || requests.some((start) => start <= gone!));
+    const hasAsked = since === undefined || requests.some((start) => start <= gone!);
+    const isTaken = gone !== null && (hasAsked || (address !== '' && location.href !== address));
     if (isTaken) quibHost.send(LOGIN_TAKEN);
     if (!isTaken && now < until) setTimeout(look, LOOK_MS);
     else observer.disconnect();
