@@ -6,10 +6,18 @@ import { constants, existsSync } from 'node:fs';
 import { lstat, mkdtemp, open, readdir, rm, stat } from 'node:fs/promises';
 import { tmpdir, userInfo } from 'node:os';
 import { basename, join } from 'node:path';
-import { isInside } from '../base/paths.ts';
 import { endAccountWithUs } from '../base/watchdog.ts';
 import type { SandboxBackend } from './backend.ts';
-import { ancestorsOf, chunks, placesFor, projectsAmong, randomPassword, shellQuote, usernameFor } from './model.ts';
+import {
+  ancestorsOf,
+  chunks,
+  placesFor,
+  projectsAmong,
+  randomPassword,
+  SANDBOX_USER_PREFIX,
+  shellQuote,
+  usernameFor,
+} from './model.ts';
 import type { Project } from './records.ts';
 import { failure, type Ran, type Run, run as runHere, succeeds } from './run.ts';
 import {
@@ -43,9 +51,12 @@ const OWN_FILES = /Operation not permitted/;
 /** The same for the files of tools, among which there are links that lead nowhere. */
 const OF_TOOLS = /Operation not permitted|No such file or directory/;
 
-/** Ends all that a start has brought, whatever groups it went into: its offspring, and whoever shares a group with one of them. */
+/**
+ * Ends all that a start has brought, whatever groups it went into: its offspring, and whoever shares a group with one of them. "ps" takes
+ * all behind "=" for the title of one column here, so each column stands alone.
+ */
 const KILL = `
-pids=$(ps -Ao pid=,ppid=,pgid= | awk -v first="$1" '
+pids=$(ps -A -o pid= -o ppid= -o pgid= | awk -v first="$1" '
   { parent[$1] = $2; group[$1] = $3 }
   END {
     found[first] = 1; groups[first] = 1
@@ -110,6 +121,7 @@ export class MacosBackend implements SandboxBackend {
     const script = this.#teardownScript(account, folder, used, passages);
     const isGone = async () => !(await this.listSandboxProjects()).includes(id);
     await this.#elevate(`remove sandbox for project "${basename(folder)}"`, script, isGone);
+    if (existsSync(folder)) await this.#closeToOthers(account, folder);
   }
 
   buildSpawnWrapper =
@@ -139,7 +151,16 @@ export class MacosBackend implements SandboxBackend {
       const ran = await this.#run(line);
       if (!isDone(ran, OWN_FILES)) throw new Error(failure(`No access to ${folder} could be given`, ran));
     }
+    await this.#closeToOthers(account, folder);
     await this.#openWay(account, folder);
+  }
+
+  /** Closes the folder to the accounts of other projects: the entries that had done so went with all others. */
+  async #closeToOthers(account: string, folder: string): Promise<void> {
+    for (const id of await this.listSandboxProjects()) {
+      const other = SANDBOX_USER_PREFIX + id;
+      if (other !== account) await this.#setOnce(besideAcl(other), [folder]);
+    }
   }
 
   async #openWay(account: string, to: string): Promise<void> {
@@ -149,8 +170,8 @@ export class MacosBackend implements SandboxBackend {
   async #closeBeside(account: string, { folder, tools }: Project): Promise<void> {
     const { open: used, passages } = placesFor({ folder, tools, own: [] });
     await this.#run([CHMOD, '-a', besideAcl(account), ...used, ...passages]); // a path that is used now may have lain beside the way before
-    const shut = await barred(...used);
-    for (const passage of passages.filter((path) => shut.some((one) => isInside(one, path)))) {
+    for (const passage of passages) {
+      if ((await lstat(passage).catch(() => null))?.uid !== this.#user.uid) continue;
       const paths = (await readdir(passage).catch(() => [])).map((name) => join(passage, name));
       const found = await Promise.all(paths.map((path) => lstat(path).catch(() => null)));
       const beside = paths.filter((path, index) => {
@@ -174,13 +195,13 @@ export class MacosBackend implements SandboxBackend {
   async #elevate(reason: string, script: string, isDone: () => Promise<boolean>): Promise<void> {
     const asked = appleScriptQuote(`quib-vantle: ${reason}`);
     const program = `do shell script ${appleScriptQuote(script)} with prompt ${asked} with administrator privileges`;
-    const ran = await this.#run(['/usr/bin/osascript', '-e', program], { limitMs: 120_000 });
+    const ran = await this.#run(['/usr/bin/osascript', '-e', program], { limitMs: 120_000, isAlone: true });
     if (ran.code !== 0 && !(await isDone())) throw new Error(failure('osascript failed', ran));
   }
 
   /**
    * `secret`: the place where the account's password can be read once. Some parts of the system refuse an account without a password,
-   * though nobody ever uses it.
+   * though nobody ever uses it. Some versions make role accounts only under names of their own kind; there it becomes a hidden ordinary one.
    */
   #initializeScript(account: string, secret: string): string {
     const name = shellQuote(account);
@@ -188,8 +209,12 @@ export class MacosBackend implements SandboxBackend {
       'set -e',
       ...refuseOfOthers(account, this.#user.uid),
       `if ! /usr/bin/id -u ${name} >/dev/null 2>&1; then`,
-      `  /usr/bin/head -n 1 ${shellQuote(secret)} | /usr/sbin/sysadminctl -addUser ${name} -roleAccount -password -`,
+      `  secret=$(/usr/bin/head -n 1 ${shellQuote(secret)})`,
+      `  add() { printf '%s\\n' "$secret" | /usr/sbin/sysadminctl -addUser ${name} "$@" -password - || :; }`,
+      '  add -roleAccount',
+      `  /usr/bin/id -u ${name} >/dev/null 2>&1 || add -home /var/empty -shell /usr/bin/false`,
       `  /usr/bin/id -u ${name} >/dev/null`, // the tool reports no failure
+      `  /usr/bin/dscl . -create ${shellQuote(`/Users/${account}`)} IsHidden 1`,
       'fi',
       ...sudoersLines(account, this.#user.uid, 'wheel'),
       'echo ok',
@@ -220,7 +245,7 @@ export class MacosBackend implements SandboxBackend {
         remove(laterAcl(account), path),
         `  /usr/bin/find ${shellQuote(path)} -mindepth 1 -maxdepth 1 ! -type l -exec ${CHMOD} -a ${shellQuote(besideAcl(account))} {} + 2>/dev/null || :`,
       ]),
-      `  /usr/sbin/sysadminctl -deleteUser ${name}`,
+      `  /usr/sbin/sysadminctl -deleteUser ${name} -keepHome`, // an empty folder of the system's
       `  if /usr/bin/id -u ${name} >/dev/null 2>&1; then echo ${shellQuote(`${account} is still there`)} >&2; exit 1; fi`,
       'fi',
       `/bin/rm -f ${shellQuote(sudoersPathFor(account))}`,
@@ -235,8 +260,8 @@ function isDone({ code, stderr }: Ran, tolerated: RegExp): boolean {
 }
 
 /** Folders above these paths that others may not search. All of them are looked at: a closed one can also lie above an open one. */
-async function barred(...paths: string[]): Promise<string[]> {
-  const all = [...new Set(paths.flatMap(ancestorsOf))];
+async function barred(path: string): Promise<string[]> {
+  const all = ancestorsOf(path);
   const found = await Promise.all(all.map((path) => stat(path).catch(() => null)));
   return all.filter((_, index) => ((found[index]?.mode ?? 1) & 0o001) === 0);
 }

@@ -67,7 +67,9 @@ function playMac(): Played {
       played.scripts.push(script);
       const made = /-addUser '(.*?)'/.exec(script)?.[1];
       if (made) {
-        played.passwords.push((await run(['sh', '-c', /(\/usr\/bin\/head .*?) \|/.exec(script)![1]!])).stdout.trim());
+        played.passwords.push(
+          (await run(['sh', '-c', /\$\((\/usr\/bin\/head .*?)\)\n/.exec(script)![1]!])).stdout.trim(),
+        );
         played.accounts.add(made);
       } else played.accounts.delete(/-deleteUser '(.*?)'/.exec(script)![1]!);
       return ok('ok');
@@ -108,7 +110,7 @@ function playWindows(): Played {
     if (line.includes('Get-LocalUser')) return ok([...played.accounts].join('\r\n'));
     if (argv[0] === 'net') return played.accounts.has(argv[2]!) ? ok() : no('not found');
     if (line === 'cmdkey /list')
-      return ok([...saved].map((one) => `    Target: LegacyGeneric:target=${one}\r\n`).join(''));
+      return ok([...saved].map((one) => `    Target: Domain:interactive=${one}\r\n`).join(''));
     if (argv.includes('-EncodedCommand')) {
       played.lines.push('save');
       expect(input).toBe(`${played.passwords.at(-1)}\n`);
@@ -116,7 +118,7 @@ function playWindows(): Played {
       return ok();
     }
     played.lines.push(line);
-    if (argv[0] === 'cmdkey') saved.delete(argv[1]!.replace('/delete:', ''));
+    if (argv[0] === 'cmdkey') saved.delete(argv[1]!.replace('/delete:Domain:interactive=', ''));
     return ok();
   };
   return played;
@@ -146,7 +148,8 @@ test.each(systems)(
   '%s: an account is made behind one question, proves itself, and goes again',
   async (name, play, make, said) => {
     const system = play();
-    const options = { file: join(home, 'projects.json'), own: [home], ours: [], tools: () => [] };
+    const tools: string[] = [];
+    const options = { file: join(home, 'projects.json'), own: [home], ours: [], tools: () => tools };
     const accounts = new ProjectAccounts({ ...options, backend: asOurselves(make(system.run)) });
     const agreed = async () => true;
     const setUp = () => accounts.initialize('shop', app, folder, agreed);
@@ -159,20 +162,22 @@ test.each(systems)(
     system.refuses = false;
     await setUp();
     expect([accounts.platform, accounts.isSupported(), accounts.at(folder)?.id]).toEqual([name, true, 'shop']);
-    expect(system.passwords[0]).toMatch(/^[0-9a-f]{48}$/);
+    expect(system.passwords[0]).toMatch(/^(Q-)?[0-9a-f]{48}$/);
     expect([...system.lines, ...system.scripts].join()).not.toContain(system.passwords[0]);
     expect(system.lines.join('\n')).toMatch(
       name === 'macos'
         ? /kill -KILL -- -1\n.*-RN .*\n.*\+a user:qvt-shop allow.*\n.*\+a user:ada allow.*\n.*-links \+1 .*deny write/
-        : /save\nicacls .*grant qvt-shop:\(OI\)\(CI\)M \/T \/C \/L \/Q\n.*HardLink/,
+        : /save\nicacls .*grant qvt-shop:\(OI\)\(CI\)M \/T \/C \/L \/Q\n[\s\S]*HardLink/,
     );
 
     const project = accounts.find('shop')!;
+    tools.push(join(home, 'letter')); // a tool that was fetched later
     const { argv, env } = await accounts.confine(project, ['sh', '-c', 'echo "$TOKEN" "$HOME"; cat; exit 3'], {
       PATH: process.env.PATH,
       TOKEN: 'private',
     });
     expect(argv.join(' ')).not.toContain('private');
+    expect(system.lines.join('\n')).toMatch(name === 'macos' ? /allow read,execute .*letter/ : /letter \/grant .*:RX/);
     expect(await run(argv, { env, input: 'heard' })).toMatchObject({
       code: 3,
       stdout: `private ${folder}/.quib-vantle/home\nheard`,
@@ -200,12 +205,15 @@ test.each(systems)('%s: an account whose programs nobody hears is not ready', as
 });
 
 test('macOS: what lies beside the way to a project is closed, and a signal reaches all that a program has started', async () => {
-  const { run: played, lines } = playMac();
+  const { run: played, lines, accounts } = playMac();
   const backend = new MacosBackend(played, user as never);
   const project = { id: 'shop', folder, tools: [], origin: app, ready: true, uid: null, leaving: false, since: 0 };
   await backend.grantExecAccess(project, []);
   expect(lines).toContain(`/bin/chmod +a user:qvt-shop deny read,execute ${join(home, 'letter')}`);
   expect(lines.filter((line) => line.includes('+a') && line.includes(folder))).toEqual([]);
+  accounts.add('qvt-shop').add('qvt-other');
+  await backend.initializeProject(project); // clears what had closed the folder to other projects
+  expect(lines).toContain(`/bin/chmod +a user:qvt-other deny read,execute ${folder}`);
   expect(appleScriptQuote('a "b" \\')).toBe('"a \\"b\\" \\\\"');
 
   const child = spawn('sh', ['-c', 'setsid sleep 1000 & sleep 1000 & echo $!; wait'], { detached: true });

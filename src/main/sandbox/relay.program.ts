@@ -54,6 +54,7 @@ async function outside(line: string[]): Promise<void> {
   const socket = await Promise.race([connected, refused]);
   server.close();
   if (typeof socket === 'string') {
+    started.kill(); // it may wait for a password that nobody sees it ask for
     process.stderr.write(`${socket}\n`);
     process.exitCode = 126;
     return;

@@ -15,6 +15,8 @@ export type RunOptions = {
   input?: string;
   /** The program's variables, in place of our own environment. */
   env?: Readonly<Record<string, string>>;
+  /** Keeps the program from our terminal, where some tools ask for a password instead of reading their input. */
+  isAlone?: boolean;
 };
 /** Runs a program. Tests hand in a pretended system, to try the code for other systems. */
 export type Run = (argv: readonly string[], options?: RunOptions) => Promise<Ran>;
@@ -25,10 +27,10 @@ export type Run = (argv: readonly string[], options?: RunOptions) => Promise<Ran
  */
 export async function run(
   [command = '', ...args]: readonly string[],
-  { limitMs = LIMIT_MS, hand = [], input, env }: RunOptions = {},
+  { limitMs = LIMIT_MS, hand = [], input, env, isAlone = false }: RunOptions = {},
 ): Promise<Ran> {
   const stdio: StdioOptions = [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe', ...hand];
-  const how = { label: `sandbox:${command}`, limitMs, stdio, cwd: '/', detached: false };
+  const how = { label: `sandbox:${command}`, limitMs, stdio, cwd: '/', detached: isAlone };
   const child = startChild(command, args, { ...how, ...(env && { env, replaceEnv: true }) });
   child.stdin?.end(input);
   const answer = Promise.withResolvers<Ran>();

@@ -4,18 +4,22 @@
  */
 import { existsSync, statSync } from 'node:fs';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { hostname, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { appRoot } from '../base/paths.ts';
 import type { SandboxBackend } from './backend.ts';
-import { projectEnv, projectsAmong, randomPassword, usernameFor } from './model.ts';
+import { ancestorsOf, projectEnv, projectsAmong, randomPassword, usernameFor } from './model.ts';
 import type { Project } from './records.ts';
-import { failure, type Run, run as runHere, succeeds } from './run.ts';
+import { failure, type Ran, type Run, type RunOptions, run as runHere, succeeds } from './run.ts';
 import type { Confined, Start } from './sudo.ts';
 
-const POWERSHELL = ['powershell.exe', '-NoProfile'];
+/** What an account needs on folders above the ones that it uses: Node asks for the attributes of each. It lists nothing there. */
+const PASSAGE = '(S,RA)';
 /** The whole tree below, going on past single files that refuse. Links themselves are meant, and not what they lead to. */
 const ALL = ['/T', '/C', '/L', '/Q'];
+
+/** The account with the computer's name before it, as "runas" looks for saved passwords. */
+const fullName = (account: string): string => `${process.env.COMPUTERNAME ?? hostname()}\\${account}`;
 
 /** The text as one between single quotes of PowerShell. */
 export const psQuote = (text: string): string => `'${text.replaceAll("'", "''")}'`;
@@ -25,9 +29,12 @@ export const psQuote = (text: string): string => `'${text.replaceAll("'", "''")}
  * the whole line counts.
  */
 const hasCredential = (listing: string, account: string): boolean =>
-  listing.split(/\r?\n/).some((line) => line.split(/[\s=]+/).includes(account));
+  listing.split(/\r?\n/).some((line) => line.split(/[\s=\\]+/).includes(account));
 
-/** Saves its input as the password of an account: the system's own tool would want the password on its command line. */
+/**
+ * Saves its input as the password of an account: the system's own tool would want the password on its command line. "runas" reads only a
+ * password of type 2, for logging on, whose flag 4 says that it belongs to the user of that name.
+ */
 const saveScript = (account: string): string => `$ErrorActionPreference = 'Stop'
 Add-Type -Namespace Quib -Name Store -MemberDefinition @'
 [StructLayout(LayoutKind.Sequential, CharSet = CharSet.Unicode)]
@@ -40,13 +47,24 @@ public static extern bool CredWriteW(ref Credential credential, int flags);
 '@
 $secret = [Console]::In.ReadLine()
 $one = New-Object Quib.Store+Credential
-$one.Type = 1
+$one.Type = 2
+$one.Flags = 4
 $one.Persist = 2
-$one.TargetName = ${psQuote(account)}
-$one.UserName = ${psQuote(account)}
+$one.TargetName = ${psQuote(fullName(account))}
+$one.UserName = ${psQuote(fullName(account))}
 $one.Size = 2 * $secret.Length
 $one.Secret = [Runtime.InteropServices.Marshal]::StringToCoTaskMemUni($secret)
 if (-not [Quib.Store]::CredWriteW([ref]$one, 0)) { throw "error $([Runtime.InteropServices.Marshal]::GetLastWin32Error())" }`;
+
+/** Closes files with several names to changes: package managers link one file into all projects, so a change here would be a change there. */
+const sharedScript = (account: string, folder: string): string => `$ErrorActionPreference = 'Stop'
+$no = New-Object Security.AccessControl.FileSystemAccessRule(${psQuote(account)}, 'WriteData, AppendData, WriteAttributes, WriteExtendedAttributes', 'Deny')
+Get-ChildItem -LiteralPath ${psQuote(folder)} -Recurse -Force -File -ErrorAction SilentlyContinue | Where-Object { $_.LinkType -eq 'HardLink' } | ForEach-Object {
+  $rules = $_.GetAccessControl('Access')
+  $rules.AddAccessRule($no)
+  $_.SetAccessControl($rules)
+}
+exit 0`;
 
 export class WindowsBackend implements SandboxBackend {
   readonly name = 'windows';
@@ -60,7 +78,7 @@ export class WindowsBackend implements SandboxBackend {
 
   async listSandboxProjects(): Promise<string[]> {
     const list = "Get-LocalUser | Where-Object { $_.Name -like 'qvt-*' } | ForEach-Object { $_.Name }";
-    return projectsAmong((await this.#run([...POWERSHELL, '-Command', list], { limitMs: 15_000 })).stdout);
+    return projectsAmong((await this.#powershell(['-Command', list], { limitMs: 15_000 })).stdout);
   }
 
   async isProjectInitialized(id: string): Promise<boolean> {
@@ -75,7 +93,7 @@ export class WindowsBackend implements SandboxBackend {
   async initializeProject({ id, folder }: Project): Promise<void> {
     const account = usernameFor(id, 'win32');
     const name = psQuote(account);
-    const password = randomPassword();
+    const password = `Q-${randomPassword()}`; // where the system wants letters of several kinds
     await this.#elevate(
       (secret) => [
         `$sec = ConvertTo-SecureString (Get-Content -LiteralPath ${psQuote(secret)}) -AsPlainText -Force`,
@@ -93,53 +111,58 @@ export class WindowsBackend implements SandboxBackend {
       password,
     );
     const encoded = Buffer.from(saveScript(account), 'utf16le').toString('base64');
-    const saved = await this.#run([...POWERSHELL, '-EncodedCommand', encoded], {
-      input: `${password}\n`,
-      limitMs: 10_000,
-    });
+    const saved = await this.#powershell(['-EncodedCommand', encoded], { input: `${password}\n`, limitMs: 30_000 });
     if (saved.code !== 0) throw new Error(failure(`The password of ${account} could not be saved`, saved));
 
+    // Single files may refuse, such as those that the account has made itself. Whether the rest is enough shows when the account is tried out.
     const ran = await this.#run(['icacls', folder, '/grant', `${account}:(OI)(CI)M`, ...ALL], { limitMs: 120_000 });
-    // Single files that the account has made itself may refuse; the folder's own entry covers them.
-    const count = Number(/successfully processed\s+(\d+)\s+files?/i.exec(`${ran.stdout}\n${ran.stderr}`)?.[1] ?? 0);
-    if (ran.code !== 0 && count === 0) throw new Error(failure(`No access to ${folder} could be given`, ran));
-    // A file may have other names as well: package managers link one into all projects, and what is changed here is changed there.
-    const shared = `Get-ChildItem -LiteralPath ${psQuote(folder)} -Recurse -Force -File | Where-Object { $_.LinkType -eq 'HardLink' } | ForEach-Object { & icacls $_.FullName /deny ${psQuote(`${account}:(WD,AD,WA,WEA)`)} /Q | Out-Null; if ($LASTEXITCODE) { exit 1 } }`;
-    const closed = await this.#run([...POWERSHELL, '-Command', shared], { limitMs: 120_000 });
+    if (ran.code !== 0) console.error(`[sandbox/windows] ${failure(`access to ${folder} is not complete`, ran)}`);
+    const closed = await this.#powershell(['-Command', sharedScript(account, folder)], { limitMs: 120_000 });
     if (closed.code !== 0)
       throw new Error(failure(`Files that ${folder} shares with others could not be closed`, closed));
+    await this.#openWay(account, [folder]);
   }
 
   /** Lets the account run programs in these places, and also the Node and the relay that carry them. */
   async grantExecAccess({ id }: Project, places: readonly string[]): Promise<void> {
     const account = usernameFor(id, 'win32');
-    for (const place of [...places, dirname(process.execPath), dirname(relay())].filter((path) => existsSync(path))) {
+    const all = [...places, dirname(process.execPath), dirname(relay())].filter((path) => existsSync(path));
+    for (const place of all) {
       const passedOn = statSync(place).isDirectory() ? '(OI)(CI)' : ''; // a single file refuses what it cannot pass on
       const ran = await this.#run(['icacls', place, '/grant', `${account}:${passedOn}RX`, ...ALL]);
       if (ran.code !== 0) console.error(`[sandbox/windows] ${failure(`grantExecAccess on ${place} failed`, ran)}`);
     }
+    await this.#openWay(account, all);
+  }
+
+  /** Folders of the system refuse, and are open to all anyway. */
+  async #openWay(account: string, to: readonly string[]): Promise<void> {
+    for (const path of new Set(to.flatMap(ancestorsOf)))
+      await this.#run(['icacls', path, '/grant', `${account}:${PASSAGE}`, '/Q']);
   }
 
   async teardownProject({ id, folder, tools }: Project): Promise<void> {
     const account = usernameFor(id, 'win32');
     const name = psQuote(account);
+    const used = [folder, ...tools, dirname(process.execPath), dirname(relay())];
+    const remove = (path: string, how: readonly string[]) =>
+      ['g', 'd'].map((kind) => `  & icacls ${psQuote(path)} /remove:${kind} ${name} ${how.join(' ')} | Out-Null`);
     await this.#elevate(() => [
       `if (Get-LocalUser -Name ${name} -ErrorAction SilentlyContinue) {`,
       `  Get-Process -IncludeUserName | Where-Object { $_.UserName -like ${psQuote(`*\\${account}`)} } | Stop-Process -Force`,
-      ...[folder, ...tools, dirname(process.execPath), dirname(relay())].flatMap((path) =>
-        ['g', 'd'].map((kind) => `  & icacls ${psQuote(path)} /remove:${kind} ${name} ${ALL.join(' ')} | Out-Null`),
-      ),
+      ...used.flatMap((path) => remove(path, ALL)),
+      ...[...new Set(used.flatMap(ancestorsOf))].flatMap((path) => remove(path, ['/Q'])),
       `  Remove-LocalUser -Name ${name}`,
       '}',
       "Write-Host 'ok'",
     ]);
-    await this.#run(['cmdkey', `/delete:${account}`], { limitMs: 10_000 });
+    await this.#run(['cmdkey', `/delete:Domain:interactive=${fullName(account)}`], { limitMs: 10_000 });
   }
 
   buildSpawnWrapper =
     ({ id, folder }: Project, { gitConfig }: Start, env: Readonly<Record<string, string | undefined>>) =>
     (argv: readonly string[]): Confined => {
-      const runas = ['runas', '/savecred', '/noprofile', `/user:${usernameFor(id, 'win32')}`];
+      const runas = ['runas', '/savecred', '/noprofile', `/user:${fullName(usernameFor(id, 'win32'))}`];
       return {
         argv: [process.execPath, relay(), 'outside', ...runas, '--', ...argv],
         env: { QUIB_ENV: JSON.stringify({ env: { ...env, ...projectEnv(folder) }, gitConfig }) },
@@ -151,6 +174,12 @@ export class WindowsBackend implements SandboxBackend {
   /** Nothing to do, for the same reason: all programs end with the children of ours that stand for them. */
   endAll = async (): Promise<void> => {};
   tend = async (): Promise<void> => {};
+
+  /** Without the folders of a newer PowerShell, in which the browser may have been started: the one of the system cannot load what lies there. */
+  #powershell(args: readonly string[], options: RunOptions): Promise<Ran> {
+    const env = Object.entries(process.env).filter(([name, value]) => value && name.toLowerCase() !== 'psmodulepath');
+    return this.#run(['powershell.exe', '-NoProfile', ...args], { ...options, env: Object.fromEntries(env) as never });
+  }
 
   /** `script` is told where the secret lies: in a folder of the user's alone, until the script has read it. */
   async #elevate(script: (secret: string) => string[], secret = ''): Promise<void> {
@@ -171,8 +200,8 @@ export class WindowsBackend implements SandboxBackend {
       await writeFile(file, `\uFEFF${lines.join('\r\n')}\r\n`); // without the mark, letters beyond English are misread
       const start = `$p = Start-Process -FilePath 'powershell.exe' -ArgumentList '-NoProfile','-ExecutionPolicy','Bypass','-File',${psQuote(`"${file}"`)} -Verb RunAs -Wait -PassThru; `;
       const judge = `if ($p.ExitCode -ne 0) { throw "elevated script exit $($p.ExitCode)" }`;
-      const line = [...POWERSHELL, '-ExecutionPolicy', 'Bypass', '-Command', start + judge];
-      const ran = await this.#run(line, { limitMs: 180_000 });
+      const line = ['-ExecutionPolicy', 'Bypass', '-Command', start + judge];
+      const ran = await this.#powershell(line, { limitMs: 180_000 });
       if (ran.code === 0) return;
       if (/canceled by the user|was canceled/i.test(ran.stderr)) throw new Error('user declined UAC elevation');
       const said = JSON.stringify((await readFile(log, 'utf8').catch(() => '')).trim());
