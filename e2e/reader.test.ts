@@ -40,6 +40,7 @@ test('articles of many makes are shown whole, without what surrounds them, and n
       `[...${body}.querySelectorAll('img')].map(({ dataset }) => dataset.from).join()`,
     );
     for (const name of pictures) if (!shown.includes(`?${name}`)) problems.push(`${kind}: no picture "${name}"`);
+    if (await frame.run(`!!${body}.querySelector('details:not([open])')`)) problems.push(`${kind}: a part is folded`);
     const set = await frame.run<number>(`${body}.querySelectorAll('math').length`);
     if (set < formulas) problems.push(`${kind}: ${set} of ${formulas} formulas`);
     if (words.split(title).length > 2) problems.push(`${kind}: the title stands there twice`);

@@ -16,7 +16,7 @@ export const ARTICLE_RULES = {
   ],
   ALLOWED_ATTR: [
     ...['href', 'src', 'alt', 'title', 'lang', 'dir', 'width', 'height', 'datetime', 'start', 'reversed', 'value'],
-    ...['colspan', 'rowspan', 'headers', 'scope', 'span', 'display', 'mathvariant', 'stretchy', 'accent'],
+    ...['colspan', 'rowspan', 'headers', 'scope', 'span', 'open', 'display', 'mathvariant', 'stretchy', 'accent'],
     'data-place', // where a link within the article leads
   ],
   ALLOW_DATA_ATTR: false,
