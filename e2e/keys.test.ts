@@ -243,6 +243,22 @@ test('an address typed right after Ctrl+N opens in the new window, also when the
   expect(await frame.text()).not.toContain('Two');
 });
 
+test('Enter waits for each letter of an address that the start page has heard, though that is busy', async () => {
+  const app = await sharedApp('https://quibnet.test/home');
+  const frame = await app.window();
+  const home = await app.tab('quibnet.test/home');
+  await home.hasKeyboard();
+  await Promise.all([
+    ...'be'.split('').map((letter) => home.press(letter)),
+    home.run('setTimeout(() => { for (const end = performance.now() + 700; performance.now() < end; ); }, 20)'),
+  ]);
+  const rest = [...'ta.test/note'].map((letter) => home.press(letter));
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.press('Enter');
+  await Promise.all(rest);
+  await app.tab('beta.test/note');
+});
+
 test('a letter that the frame has passed on just before Ctrl+L is for the page, though the address field has the keyboard by then', async () => {
   const app = await sharedApp('https://alpha.test/note');
   const frame = await app.window();

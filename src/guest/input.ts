@@ -145,8 +145,9 @@ export function reportInput({
         return;
       }
       const passed = passedOn(event);
-      if (passed && beginsText(passed) && isForAddress(event)) askForField(event);
-      const typed = time(event) >= asked && time(event) < asked + TYPES_AHEAD_MS ? passed : null;
+      const isAwaited = () => time(event) >= asked && time(event) < asked + TYPES_AHEAD_MS;
+      if (passed && beginsText(passed) && isForAddress(event) && !isAwaited()) askForField(event);
+      const typed = isAwaited() ? passed : null;
       if (typed) {
         event.preventDefault();
         event.stopImmediatePropagation();
