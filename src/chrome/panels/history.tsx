@@ -14,6 +14,8 @@ import { LongList } from '../ui/long-list.tsx';
 import './panels.css';
 
 const SHOWN = 500;
+/** How many closed tabs and windows stand above the history before somebody asks for the others. */
+const FEW = 5;
 /** The height of a row, as in the style. */
 const ROW = 42;
 const HOUR_MS = 3_600_000;
@@ -36,6 +38,9 @@ const dayAndTime = new Intl.DateTimeFormat(undefined, {
   hour: 'numeric',
   minute: '2-digit',
 });
+
+const closingTime = (at: number) =>
+  (new Date(at).toDateString() === new Date().toDateString() ? time : dayAndTime).format(at);
 
 export function History() {
   const run = useCommand();
@@ -61,15 +66,17 @@ export function History() {
       {host.phone ? <ClearAll clear={host.phone.history.clear} /> : <ClearRange />}
       {!searching && closed.length > 0 ? (
         <Section title="Recently closed" onClear={pastPages.forgetClosed}>
-          {closed.map(({ id, url, title, closedAt }) => (
-            <PageRow
-              key={id}
-              url={url}
-              title={title}
-              when={time.format(closedAt)}
-              onOpen={() => run('reopen-closed-tab', id)}
-            />
-          ))}
+          <FirstFew items={closed}>
+            {({ id, url, title, closedAt }) => (
+              <PageRow
+                key={id}
+                url={url}
+                title={title}
+                when={closingTime(closedAt)}
+                onOpen={() => run('reopen-closed-tab', id)}
+              />
+            )}
+          </FirstFew>
         </Section>
       ) : null}
       {searching || host.phone ? null : <ClosedWindows />}
@@ -248,35 +255,53 @@ function ClosedWindows() {
     ) : null;
   return (
     <Section title="Recently closed windows" onClear={() => void ask('clear-closed-windows').then(load)}>
-      {windows.map(({ id, tabIds, closedAt }) => (
-        <div key={id} className="panel-row">
-          <button type="button" className="panel-open" data-tip="Reopen window" onClick={() => void reopen(id)}>
-            <span className="panel-glyph">
-              <AppWindow size={15} aria-hidden />
-            </span>
-            <span className="panel-text">
-              <span>Browser window</span>
-              <small>
-                {tabIds.length} visible tab{tabIds.length === 1 ? '' : 's'}
-              </small>
-            </span>
-            <small>{time.format(closedAt)}</small>
-          </button>
-          <IconButton
-            label="Remove recently closed window"
-            tip="Remove from recently closed windows"
-            onClick={() => void ask('remove-closed-window', { id }).then(load)}
-          >
-            <X />
-          </IconButton>
-        </div>
-      ))}
+      <FirstFew items={windows}>
+        {({ id, tabIds, closedAt }) => (
+          <div key={id} className="panel-row">
+            <button type="button" className="panel-open" data-tip="Reopen window" onClick={() => void reopen(id)}>
+              <span className="panel-glyph">
+                <AppWindow size={15} aria-hidden />
+              </span>
+              <span className="panel-text">
+                <span>Browser window</span>
+                <small>
+                  {tabIds.length} visible tab{tabIds.length === 1 ? '' : 's'}
+                </small>
+              </span>
+              <small>{closingTime(closedAt)}</small>
+            </button>
+            <IconButton
+              label="Remove recently closed window"
+              tip="Remove from recently closed windows"
+              onClick={() => void ask('remove-closed-window', { id }).then(load)}
+            >
+              <X />
+            </IconButton>
+          </div>
+        )}
+      </FirstFew>
       {notice ? (
         <p className="panel-empty" role="status">
           {notice}
         </p>
       ) : null}
     </Section>
+  );
+}
+
+/** The newest ones, so that the history below stays in sight, and a button for the others. */
+function FirstFew<Item>({ items, children }: { items: readonly Item[]; children(item: Item): ReactNode }) {
+  const [all, setAll] = useState(false);
+  const rest = all ? 0 : Math.max(0, items.length - FEW);
+  return (
+    <>
+      {items.slice(0, items.length - rest).map(children)}
+      {rest > 0 ? (
+        <button type="button" className="panel-more" onClick={() => setAll(true)}>
+          Show {rest} more
+        </button>
+      ) : null}
+    </>
   );
 }
 
