@@ -239,7 +239,10 @@ test('who never wrote hears of what is written to them, and a notice leads into 
   await say(bob, id, 'Hello?');
   await frame.until("document.querySelector('.toast')?.innerText.includes('Hello?')");
   await frame.hover('.toast'); // a notice that somebody reads stays
-  await expect.poll(() => frame.run<string[]>(ROWS), patient).toContain('Bob | Hello? | 2');
+  await say(bob, id, 'Lunch?');
+  await frame.until("document.querySelector('.toast-layer')?.innerText.includes('Lunch?')");
+  expect(await frame.run("document.querySelectorAll('.toast:not(.exit)').length")).toBe(1);
+  await expect.poll(() => frame.run<string[]>(ROWS), patient).toContain('Bob | Lunch? | 3');
   app.service.behave('/chats/all', { delay: 700 });
   await frame.click('text=Open');
   const chat = await app.tab('chat.quibnet');

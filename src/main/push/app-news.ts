@@ -31,6 +31,8 @@ export class AppNews {
       from,
       title: isSite ? title : from,
       body: isSite ? body : [title !== from && title, body].filter(Boolean).join('\n'),
+      // Who writes five lines in a row has one notice, with the last of them.
+      group: isSite || !url ? undefined : `${from} ${title} ${url}`,
       buttons: buttonsOf(frame.buttons),
       clicked(button) {
         if (button === null && url) return openPage(shell, identity, url);
