@@ -51,7 +51,7 @@ export function TopBar(props: TopBarProps) {
   const overflow = useStripOverflow(strip, tabs.length);
   const first = Math.max(0, Math.floor(overflow.left / TAB) - SPARE);
   const shown = tabs.slice(first, Math.ceil((overflow.left + overflow.width) / TAB) + SPARE);
-  useFollowActive(strip, tabs);
+  useFollowActive(strip, tabs, overflow.over);
   const scroll = (direction: 1 | -1) => {
     const box = strip.current;
     box?.scrollBy({ left: direction * Math.max(120, box.clientWidth - 140), behavior: 'smooth' });
@@ -147,14 +147,18 @@ const StripTab = memo(function StripTab({ tab: given }: { tab: ChromeTab }) {
   );
 });
 
-function useFollowActive(strip: RefObject<HTMLElement | null>, tabs: ChromeTab[]): void {
+/** `hasArrows`: they leave the tabs less room, and come only once it is known that the tabs need more. */
+function useFollowActive(strip: RefObject<HTMLElement | null>, tabs: ChromeTab[], hasArrows: boolean): void {
   const activeTabId = useStore((state) => state.activeTabId);
+  const hadArrows = useRef(hasArrows);
   useLayoutEffect(() => {
     const box = strip.current;
     const left = tabs.findIndex(({ id }) => id === activeTabId) * TAB;
-    if (!box || left < 0 || !isNewlyActive('strip', activeTabId)) return;
+    const lostRoom = hasArrows && !hadArrows.current;
+    hadArrows.current = hasArrows;
+    if (!box || left < 0 || !(isNewlyActive('strip', activeTabId) || lostRoom)) return;
     box.scrollLeft = Math.min(left, Math.max(box.scrollLeft, left + TAB - box.clientWidth));
-  }, [strip, tabs, activeTabId]);
+  }, [strip, tabs, activeTabId, hasArrows]);
 }
 
 function TabGroupPicker({ group }: { group: string | null }) {
