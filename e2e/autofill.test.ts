@@ -139,11 +139,13 @@ test.skipIf(noKeyring)(
     await tab.until('globalThis.said');
     expect(await saved(frame)).toEqual(['ann', 'dan']);
 
+    const { windowId } = await app.protocol.send('Browser.getWindowForTarget', { targetId: frame.targetId });
+    await app.protocol.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
     for (const isAsked of [true, false]) {
       await signIn('both', { name: 'ben', word: 'secret' });
       await tab.until("said.textContent === 'user=ben&word=secret'");
       if (!isAsked) continue;
-      await app.question();
+      await (await app.question()).until('innerWidth < 600'); // the question does not fill the screen with its window
       await go(tab, '/logins/both');
       await fill(tab, { name: 'goes on' }); // the question holds nobody up
       await app.answer('Cancel');

@@ -1,8 +1,12 @@
 /** One desktop window: its place and state as the engine has them, and what can be done with it. */
+import { setTimeout as delay } from 'node:timers/promises';
 import { Emitter } from '../events.ts';
-import type { Rect, Window, WindowEvents } from '../window.ts';
+import type { Point, Rect, Window, WindowEvents } from '../window.ts';
 import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
+
+const SETTLE_MS = 1000;
+const LOOK_MS = 10;
 
 export class EngineWindow extends Emitter<WindowEvents> implements Window {
   readonly id: number;
@@ -23,12 +27,14 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   #place: { connection: Connection; windowId: number } | null = null;
   /** States and places that were asked for before the engine showed the window. */
   readonly #wanted: Fields[] = [];
+  /** Place and size as they were asked for, whatever became of them. */
+  #own: Rect;
 
   constructor(id: number, kind: 'shell' | 'small', bounds: Rect, makePage: (window: Window) => Page) {
     super();
     this.id = id;
     this.kind = kind;
-    this.bounds = this.normalBounds = this.contentBounds = bounds;
+    this.bounds = this.normalBounds = this.contentBounds = this.#own = bounds;
     this.frame = this.contents = makePage(this);
   }
 
@@ -104,6 +110,21 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     this.emit('show');
   }
 
+  /**
+   * Gives a window its own size that was opened out of sight while another one fills the screen. The engine has opened it in the same
+   * state, and hears of that from the desktop only once the window is shown.
+   */
+  async shrink(place: Point | null): Promise<void> {
+    for (const end = performance.now() + SETTLE_MS; performance.now() < end; await delay(LOOK_MS)) {
+      await this.refresh();
+      if (!this.minimized && (this.maximized || this.bounds.width > this.#own.width)) break;
+    }
+    await this.#set({ windowState: 'normal' });
+    const { x, y, width, height } = { ...this.#own, ...place };
+    await this.#set({ left: x, top: y, width, height });
+    await this.refresh();
+  }
+
   hide(): void {
     this.visible = false;
     this.minimize();
@@ -131,6 +152,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     this.#change({ windowState: on ? 'fullscreen' : 'normal' });
   }
   setBounds(bounds: Partial<Rect>): void {
+    this.#own = { ...this.#own, ...bounds };
     this.#change({ left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height });
   }
   /** Closes the window, also while the engine is still opening it. */
