@@ -108,16 +108,20 @@ test('nor does it get lost to sleep, with a sign-out, with a popup, or to anothe
       activeAppId: 'a1',
     },
   );
-  const work = async (page: Page) => {
-    await page.run("document.body.innerHTML = '<input>'; onbeforeunload = (event) => event.preventDefault(); 0");
+  const write = async (page: Page, text: string) => {
+    await page.run("document.body.innerHTML = '<input>'; 0");
     await page.click('input');
-    await page.type('work');
+    await page.type(text);
+  };
+  const work = async (page: Page) => {
+    await page.run('onbeforeunload = (event) => event.preventDefault(); 0');
+    await write(page, 'work');
   };
   const stay = async (page: Page) => {
     await asksToLeave(frame);
     await frame.press('Enter');
     await frame.until("!document.querySelector('.page-dialog')");
-    expect(await page.run("document.querySelector('input').value")).toBe('work');
+    expect(await page.run("document.querySelector('input').value")).toContain('work');
   };
   const page = await app.tab('/app');
   await work(page);
@@ -136,7 +140,7 @@ test('nor does it get lost to sleep, with a sign-out, with a popup, or to anothe
   const opener = await app.tab('/popup');
   await opener.click('#small');
   const popup = await app.tab('/child');
-  await work(popup);
+  await write(popup, 'work for a whole evening'); // no page has to object: unlike a tab a popup cannot be had back
   await popup.press('Escape');
   await stay(popup);
   await frame.click('.popup-frame > button');

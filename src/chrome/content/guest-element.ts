@@ -187,7 +187,7 @@ class ControlledGuest implements GuestView {
       if (now !== isShown) request(['shown', token, (isShown = now)]);
     });
     this.#size.observe(element);
-    element.addEventListener('close', () => this.news('close-wish', null));
+    element.addEventListener('close', () => this.news('close-wish', true));
     element.addEventListener('permissionrequest', (event) => {
       event.preventDefault();
       const { permission, url, origin, request: wish } = event as PermissionEvent;
@@ -424,7 +424,7 @@ class ControlledGuest implements GuestView {
         return allow ? wish?.allow() : wish?.deny();
       }
       case 'close':
-        return void this.element.dispatchEvent(new Event('close')); // as when the page closes itself
+        return this.news('close-wish', false);
       case 'show':
         return this.news('show-wish', null);
       case 'keyboard':

@@ -32,8 +32,8 @@ export type GuestViewEvents = {
   focus: [];
   /** Whether the page has the words that were searched for. */
   found: [boolean];
-  /** The main process or the page itself wants it closed, which is up to whoever holds the element. */
-  'close-wish': [];
+  /** The main process or, with true, the page itself wants it closed, which is up to whoever holds the element. */
+  'close-wish': [byPage: boolean];
   /** The page's tab should come to the front. */
   'show-wish': [];
   /** A key waits for the page to get the keyboard. */
