@@ -53,7 +53,9 @@ async function open(shell: Shell, page: Contents, url: string): Promise<void> {
   if (contact) {
     const { message, button, missing } = words(contact);
     if (await ask({ message }, button))
-      await system.openContact(contact.address).catch((error: Error) => say(missing, error.message));
+      await system
+        .openContact(contact.address)
+        .catch(() => say(missing, 'This computer has none, or does not know which one to use.'));
     return;
   }
   const outside = readOutside(url);
