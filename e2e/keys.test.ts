@@ -24,9 +24,15 @@ test('keys are not lost while pages come and go, a dialog opened from a menu has
   await frame.until("document.querySelector('.tab-list').innerText.includes('Trip')");
 
   await last.click('h1');
-  await last.run("addEventListener('beforeprint', () => { document.title = 'Printing'; }); 0");
+  await last.run(`document.body.insertAdjacentHTML('beforeend', '<iframe src="https://beta.test/page"></iframe><iframe></iframe>');
+    addEventListener('beforeprint', () => {
+      const seen = [...document.querySelectorAll('iframe')].map((inner) => getComputedStyle(inner).visibility);
+      document.title = 'Printing ' + seen;
+    }); 0`);
+  await last.until("document.querySelector('iframe').contentDocument === null");
   await last.press('Control+p');
-  await until(async () => (await frame.text()).includes('Printing'), 'the print dialog');
+  // The engine would wait for ever for what another site has in the page.
+  await until(async () => (await frame.text()).includes('Printing hidden,visible'), 'the print dialog');
   expect(await app.windows()).toHaveLength(1);
 });
 

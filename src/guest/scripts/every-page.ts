@@ -18,6 +18,7 @@ import { keepOutside } from '../outside.ts';
 import { reportPageState, reportRefusal } from '../page-state.ts';
 import { watchLogins } from '../passwords/watch.ts';
 import { obeyInFrame, tellFilmsPointedAt, watchPlayers } from '../players.ts';
+import { printWithoutStrangers } from '../printing.ts';
 import { report } from '../report.ts';
 import { keepListeners } from '../rewritten.ts';
 import { followChosenSpeaker } from '../speaker.ts';
@@ -44,6 +45,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   watchLogins();
   tellWriting();
   tellFilmsPointedAt();
+  printWithoutStrangers();
   watchPlayers((plays) => report('quib:playing', plays), followChosenSpeaker());
   if (window.top !== window) {
     forEachDocument(reportRefusal);
