@@ -21,6 +21,7 @@ import { failedAddress, subscribeTrouble } from '../content/page-trouble.ts';
 import { appHomeUrl, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { favoriteButtonRef } from '../state/refs.ts';
+import { isBeyondSaved } from '../state/saved-tab.ts';
 import { useDispatch, useStore, useTab } from '../state/store-context.ts';
 import { isUnsafe, onUnverifiedHosts } from '../state/unsafe-sites.ts';
 import { useCommand } from '../state/use-command.ts';
@@ -137,7 +138,7 @@ function FavoriteButton() {
   const open = useStore((state) => !!state.ui.favoritePicker);
   const dispatch = useDispatch();
   const fits = !!tab && !tab.app && /^https?:$/.test(URL.parse(tab.url)?.protocol ?? '');
-  const saved = fits && tab.group !== null;
+  const saved = fits && tab.group !== null && !isBeyondSaved(tab);
   return (
     <IconButton
       ref={(element) => {

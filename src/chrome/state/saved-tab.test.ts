@@ -60,8 +60,17 @@ test('what is opened from a saved page is not saved, and one that leaves its fol
 
   const favorites = moveTabToGroup(dock, open.id, 'g-favorites');
   expect(closeTab(favorites, open.id).tabs).toHaveLength(3);
-  const starred = saveTabInGroup(dock, id, food); // once more, where it is now
-  expect(find(closeTab(starred, id), id)).toMatchObject({ url: 'https://other.test/2', title: 'Read on' });
+});
+
+test('who stars what they have come to from a saved page has both', () => {
+  const { id, dock, food } = start();
+  for (const group of [food, 'g-favorites']) {
+    const starred = saveTabInGroup(dock, id, group);
+    expect(find(closeTab(starred, id), id)).toMatchObject({ url: 'https://other.test/2', title: 'Read on', group });
+    const before = starred.tabs.filter(({ url }) => url === saved.url);
+    expect(before).toMatchObject([{ ...saved, group: food, savedUrl: saved.url, hibernated: true }]);
+    expect(saveTabInGroup(starred, id, 'g-favorites').tabs).toHaveLength(starred.tabs.length); // moved
+  }
 });
 
 test.each([

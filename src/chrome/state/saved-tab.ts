@@ -9,6 +9,10 @@ export const FAVORITES_GROUP_ID = 'g-favorites';
 /** Whether the tab is a saved page. In a group that has gone, or among the loose tabs, it is a tab like others. */
 export const isSaved = ({ group, savedUrl }: ChromeTab): boolean => group !== null && Boolean(savedUrl);
 
+/** Where one has read on from a saved page, which is another page, and not saved. */
+export const isBeyondSaved = (tab: ChromeTab): boolean => isSaved(tab) && pageOf(tab.url) !== pageOf(tab.savedUrl!);
+const pageOf = (url: string) => url.replace(/^https?:\/\/|\/?(#.*)?$/g, '');
+
 /** A saved page that is not open: closing it would change nothing. */
 export const isPutAway = (tab: ChromeTab): boolean => isSaved(tab) && tab.hibernated && tab.url === tab.savedUrl;
 
