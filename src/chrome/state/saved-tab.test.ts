@@ -39,7 +39,7 @@ function start({ tabs = [open] } = {}) {
 }
 const find = ({ tabs }: { tabs: (typeof open)[] }, id: string) => tabs.find((tab) => tab.id === id);
 
-test('closing a saved page puts it to sleep where it was saved, and opens no other one', () => {
+test('closing a saved page puts it to sleep where it was saved, and wakes neither another one nor an app', () => {
   const { id, dock } = start();
   const closed = closeTab(dock, id);
   expect(find(closed, id)).toMatchObject({ ...saved, cachedUrl: saved.url, hibernated: true, backStack: undefined });
@@ -47,9 +47,12 @@ test('closing a saved page puts it to sleep where it was saved, and opens no oth
   expect(closeTab(closed, id)).toBe(closed);
   expect(removeTab(closed, id).tabs).toHaveLength(2);
 
-  const alone = start({ tabs: [] });
-  const next = closeTab(alone.dock, alone.id);
-  expect(find(next, next.activeTabId!)).toMatchObject({ url: homePage(), group: null });
+  const app = { ...mkTab('https://app.test/', 'a1'), hibernated: true };
+  for (const tabs of [[], [app]]) {
+    const { id, dock } = start({ tabs });
+    const next = closeTab(dock, id);
+    expect(find(next, next.activeTabId!)).toMatchObject({ url: homePage(), group: null });
+  }
 });
 
 test('what is opened from a saved page is not saved, and one that leaves its folder is a tab like others', () => {
