@@ -86,6 +86,15 @@ export function placeOver(area: Rect, { width, height }: { width: number; height
   };
 }
 
+/** In the corner, where it covers little of a page that one goes on with. */
+export const placeAside = (area: Rect, { width, height }: { width: number; height: number }): Rect => ({
+  x: area.x + Math.max(0, area.width - width - ASIDE),
+  y: area.y + ASIDE,
+  width,
+  height,
+});
+const ASIDE = 24;
+
 /** Ties a question to its parent until the answer. Returns what unties them. */
 function stand(
   window: EngineWindow,
