@@ -1,6 +1,9 @@
 /** Pages that turn what our scripts in their own world use against the browser. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { letterKey } from '../../shared/page-key.ts';
+import { sharedTime } from '../../shared/press-time.ts';
 import type { Sender } from '../channels.ts';
+import { OWN_WORLD } from '../contents.ts';
 import type { Window } from '../window.ts';
 import { click, openGuest, serveSite, startTestPlatform, type TestPlatform } from './testing/site.ts';
 
@@ -157,4 +160,32 @@ test('a page that changes its title without end is heard now and then, and has t
   await expect.poll(() => page.title).toBe('2000');
   expect(titles).toBeLessThan(1000);
   expect(page.focused).toBe(focused);
+}, 60_000);
+
+test('a page whose process was taken over tells of no keys once it has been out of sight for a while', async () => {
+  const { page, settled } = await openGuest(platform, window, `${site.origin}/plain`);
+  await settled();
+  const heard: unknown[] = [];
+  const ends = [
+    window.on('app-command', (command) => heard.push(command)),
+    window.on('typed', ({ key }) => heard.push(key.key)),
+    page.on('title', (title) => heard.push(title)),
+  ];
+  const say = async (title: string) => {
+    await page.run(
+      `quibHost.send('quib:typed', ${JSON.stringify({ key: letterKey('x'), time: sharedTime() })});
+      quibHost.send('quib:shortcut', 'next-tab', ${sharedTime()}, true);
+      quibHost.send('quib:title', '${title}')`,
+      { world: OWN_WORLD },
+    );
+    await expect.poll(() => heard.at(-1)).toBe(title);
+    return heard.splice(0);
+  };
+  page.setShown(false);
+  expect(await say('just left')).toEqual(['x', 'next-tab', 'just left']); // the last keys are on their way for a moment
+  const now = performance.now.bind(performance);
+  const later = vi.spyOn(performance, 'now').mockImplementation(() => now() + 10_000);
+  expect(await say('long behind')).toEqual(['long behind']);
+  later.mockRestore();
+  for (const end of ends) end();
 }, 60_000);

@@ -31,8 +31,9 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   let moves: { from: Page; to: Page } | null = null;
   const pressed = (page: Page, time: number) => {
     const from = last.page;
+    if (!page.shown) return; // nobody can press what is out of sight, whatever it says
     moves = null;
-    if (!from || from === page || from.window !== page.window) return;
+    if (!from?.shown || from === page || from.window !== page.window) return;
     if (from.kind === 'chrome' || page.kind === 'chrome') return; // the frame sees to that itself
     moves = { from, to: page };
     void from.send('quib:send-keys', time);
@@ -57,6 +58,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   });
   hear('quib:shortcut', (page, frame, command, time, wasKept) => {
     page.heard(true);
+    if (!page.mayHearKeys) return;
     moves = null;
     // The user has gone on to another page since that press. What was typed after a kept one may still have come to the window's own page.
     if (!wasKept && last.page !== page && pastTime(last.time) > time) return;
@@ -70,6 +72,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   });
   hear('quib:typed', (page, _frame, typed) => {
     page.heard(true);
+    if (!page.mayHearKeys) return;
     if (moves?.from === page) return moves.to.press(typed);
     (page.window as EngineWindow | null)?.emit('typed', typed);
   });
@@ -82,7 +85,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   });
   hear('quib:input', (page, frame, type, details, time) => {
     if (type === 'mouseDown') pressed(page, time);
-    if (time > pastTime(last.time)) last = { page, time };
+    if (page.mayHearKeys && time > pastTime(last.time)) last = { page, time };
     page.heard(type === 'keyDown');
     if (type === 'mouseDown') keyboard.pressed(page, frame);
     else if (details.key?.key === 'Tab') keyboard.tabbed(page);
