@@ -82,7 +82,8 @@ test('edges, apps and tabs follow the pointer also over pages, and are where the
   const page = await app.tab('title=t1');
   const middle = { x: 800, y: 400 };
 
-  await pull(frame, '.sb-resize', [{ x: 500, y: 300 }, middle, { x: 400, y: 500 }]);
+  // Held in its middle, 2 px from the sidebar's edge.
+  await pull(frame, '.sb-resize', [{ x: 500, y: 300 }, middle, { x: 398, y: 500 }]);
   await expect.poll(() => width(frame)).toBe(400);
 
   await frame.press('Control+d');

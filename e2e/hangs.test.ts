@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { openTab } from './harness/page.ts';
@@ -63,3 +64,15 @@ test('what was pressed on a page that stood still is void once it answers: no ot
   await page.press('Control+w');
   await frame.until("document.querySelectorAll('.tab').length === 1");
 }, 60_000);
+
+test('pages hear the mouse while their window is busy', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const frame = await app.window();
+  const page = await app.tab('alpha.test/page');
+  await page.run("addEventListener('mousemove', () => { globalThis.heard = true; }); 0");
+  const busy = frame.run('for (const end = performance.now() + 3000; performance.now() < end; ); 0').then(() => 'idle');
+  await delay(500);
+  void frame.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 800, y: 400 });
+  const heard = page.until('globalThis.heard').then(() => 'heard');
+  expect(await Promise.race([busy, heard])).toBe('heard');
+});
