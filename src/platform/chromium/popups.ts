@@ -41,7 +41,7 @@ export function openPopup(
   const planned = /^(about:blank)?$/.test(address) ? plans.get(opener) : undefined;
   plans.delete(opener);
   const url = reachedFrom(opener.url, planned ?? address);
-  const pressed = opener.takeUnheard(address);
+  const pressed = opener.presses.takeUnheard(address);
   const request = { url: url ?? '', disposition: DISPOSITIONS[disposition] ?? 'popup', width, height, pressed };
   if (url === null || opener.openPolicy?.judge(request) === 'deny') {
     arrival?.settled.resolve(null);

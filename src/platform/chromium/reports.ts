@@ -57,7 +57,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     else if (page.kind === 'chrome') keyboard.leftWindow(page);
   });
   hear('quib:shortcut', (page, frame, command, time, wasKept) => {
-    page.heard(true);
+    page.presses.heard(true);
     if (!page.mayHearKeys) return;
     moves = null;
     // The user has gone on to another page since that press. What was typed after a kept one may still have come to the window's own page.
@@ -71,7 +71,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     else tell();
   });
   hear('quib:typed', (page, _frame, typed) => {
-    page.heard(true);
+    page.presses.heard(true);
     if (!page.mayHearKeys) return;
     if (moves?.from === page) return moves.to.press(typed);
     (page.window as EngineWindow | null)?.emit('typed', typed);
@@ -86,7 +86,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   hear('quib:input', (page, frame, type, details, time) => {
     if (type === 'mouseDown') pressed(page, time);
     if (page.mayHearKeys && time > pastTime(last.time)) last = { page, time };
-    page.heard(type === 'keyDown');
+    page.presses.heard(type === 'keyDown');
     if (type === 'mouseDown') keyboard.pressed(page, frame);
     else if (details.key?.key === 'Tab') keyboard.tabbed(page);
     page.told('input', { type, ...details });

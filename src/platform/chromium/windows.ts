@@ -417,7 +417,7 @@ export class EngineWindows
     return [...this.#windows].find((window) => window.focused) ?? null;
   }
   untilPause(): Promise<void> | null {
-    const types = () => this.#pages.all().some(({ calmFor }) => calmFor < TYPING_MS);
+    const types = () => this.#pages.all().some(({ presses }) => presses.calmFor < TYPING_MS);
     const pause = async () => {
       while (types()) await delay(TYPING_MS / 10);
     };
