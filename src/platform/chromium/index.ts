@@ -322,7 +322,7 @@ function readRoom(file: StoredFile): PageRoom | null {
  * function that is called later is not even compiled.
  */
 const inTopFrame = (...scripts: string[]): string =>
-  `if (top === globalThis) { const run = () => { ${scripts.join(';\n')} }; run(); }`;
+  `if (top === globalThis) { const run = () => { ${scripts.join(';\n')}\n}; run(); }`; // a script may end with a comment
 
 /** "#rrggbb" as the engine wants it. */
 function toColor(text: string): { r: number; g: number; b: number } {

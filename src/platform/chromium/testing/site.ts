@@ -219,7 +219,7 @@ async function buildTestPage(dist: string): Promise<void> {
       ),
     ),
   ]);
-  writeFileSync(join(dist, 'bridge-script.js'), '');
+  writeFileSync(join(dist, 'bridge-script.js'), '// as a development build ends');
   writeFileSync(join(page, 'icon.png'), plainIcon());
   writeFileSync(
     join(page, '.well-known/manifest.webmanifest'),
