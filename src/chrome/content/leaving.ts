@@ -1,0 +1,75 @@
+/** Whether pages may be left: for another address, for sleep, or for good. Those with something to lose are asked, and so is the user. */
+import { paneOf } from '../../shared/split.ts';
+import { ask } from '../host/vantle.ts';
+import { dockOf, selectTab } from '../state/app-model.ts';
+import { say } from '../state/command.ts';
+import type { ChromeStore } from '../state/store.ts';
+import type { KeyboardTurn } from './keyboard/turn.ts';
+import type { End } from './page-work.ts';
+import type { TabPage } from './tab-page.ts';
+
+type Pages = { store: ChromeStore; keyboard: KeyboardTurn; of(tabId: string): TabPage | undefined };
+
+export class Leaving {
+  readonly #pages: Pages;
+
+  constructor(pages: Pages) {
+    this.#pages = pages;
+  }
+
+  /** Takes the page elsewhere, if need be after a question. It first hears what was typed for it, unless an address was typed since. */
+  leave(page: TabPage, way: string | number | null, go: () => void): void {
+    const leave = () => page.leave(way, go, (may, typed) => this.#pages.keyboard.answered(page, may, typed));
+    const given = typeof way === 'string' ? null : this.#pages.keyboard.giveAll(page);
+    if (given) void given.then(leave);
+    else leave();
+  }
+
+  mayClose(tabIds: string[], end: End = 'tab', asking = () => {}): Promise<boolean> | null {
+    const { store } = this.#pages;
+    const pages = tabIds.flatMap((id) => {
+      const page = this.#pages.of(id);
+      const given = page ? this.#pages.keyboard.giveAll(page) : null;
+      return page && (given || page.mayObject) ? { page, given } : [];
+    });
+    if (pages.length === 0) return null;
+    return (async () => {
+      for (const { page, given } of pages) {
+        await given;
+        const show = () => {
+          asking();
+          store.dispatch(selectTab(dockOf(store.getState()), page.tabId));
+        };
+        if (!(await page.mayEnd(show, end))) return false;
+      }
+      return true;
+    })();
+  }
+
+  /**
+   * Answers the tabs that stay awake. When the user has chosen a single tab, they are asked about it. Of several tabs, those with
+   * something to lose stay awake, and so do those in sight.
+   */
+  keepAwake(tabIds: string[]): Promise<string[]> | null {
+    const { store } = this.#pages;
+    const pages = tabIds.flatMap((id) => this.#pages.of(id) ?? []);
+    if (pages.length === 0) return null;
+    return (async () => {
+      const atWork = (await ask('pages-at-work'))?.all ?? [];
+      const isInUse = (page: TabPage) =>
+        page.floats || page.isAmong(atWork) || paneOf(store.getState(), page.tabId) !== null;
+      if (tabIds.length > 1) {
+        const stay = await Promise.all(pages.map(async (page) => isInUse(page) || (await page.hasWork())));
+        return pages.filter((_, index) => stay[index]).map(({ tabId }) => tabId);
+      }
+      if (pages.some(isInUse)) {
+        say('stays-awake', 'The tab stays awake', 'It is in sight, plays something, or is at work.');
+        return tabIds;
+      }
+      const before = store.getState().activeTabId;
+      if ((await this.mayClose(tabIds, 'sleep')) === false) return tabIds;
+      if (before) store.dispatch((state) => selectTab(dockOf(state), before)); // the question has brought the other tab to the front
+      return [];
+    })();
+  }
+}

@@ -1,0 +1,120 @@
+/** What the user does with the pages: leads them on and back, loads them anew, searches and edits in the one in front. */
+import { addTab, dockOf } from '../state/app-model.ts';
+import { type ContentNav, coverRef } from '../state/refs.ts';
+import type { ChromeStore } from '../state/store.ts';
+import { tabById } from '../state/store-context.ts';
+import type { GuestView } from './guest-view.ts';
+import type { KeyboardTurn } from './keyboard/turn.ts';
+import type { Leaving } from './leaving.ts';
+import { leavesApp } from './navigation-policy.ts';
+import { answerField, askToResend, isAskedToLeave, isStandingStill } from './page-dialog.ts';
+import { clearTrouble, threatTo, troubleOf } from './page-trouble.ts';
+import { closePopup, leavePopup } from './popup-frame.ts';
+import type { TabPage } from './tab-page.ts';
+import type { ThreatWarnings } from './threat-warnings.ts';
+
+type Pages = {
+  store: ChromeStore;
+  keyboard: KeyboardTurn;
+  leaving: Leaving;
+  threats: ThreatWarnings;
+  active(): TabPage | undefined;
+  of(tabId: string): TabPage | undefined;
+  /** Names the address for a tab whose page is still to come. */
+  openWith(tabId: string, url: string): void;
+  /** Puts a new page in the place of one that would never go elsewhere. */
+  replace(tabId: string, url: string): Promise<void>;
+};
+type PageNav = Omit<
+  ContentNav,
+  keyof KeyboardTurn['nav'] | 'mayClose' | 'keepAwake' | 'isWritten' | 'keepClosed' | 'endClosed'
+>;
+
+export function pageNav({ store, keyboard, leaving, threats, active, of, openWith, replace }: Pages): PageNav {
+  const front = () => active()?.front;
+  const isBelowReader = () => {
+    const page = active();
+    return page !== undefined && keyboard.isBelowReader(page);
+  };
+
+  const step = (way: 1 | -1) => {
+    const page = active();
+    const popup = page?.popup;
+    const go = (view: GuestView) => (way === 1 ? view.forward() : view.back());
+    if (!popup) page && leaving.leave(page, way, () => go(page.view));
+    else if (way === 1 ? popup.canGoForward : popup.canGoBack) void leavePopup(popup, way, () => go(popup));
+    else if (way === -1) closePopup(popup); // back from a popup's first page leads to the page that opened the popup
+  };
+
+  const loadInTab = (tabId: string, url: string) => {
+    const page = of(tabId);
+    if (page && threats.refuses(tabId, url, page)) return;
+    if (page) {
+      return leaving.leave(page, url, () => {
+        keyboard.forget(page);
+        store.dispatch({ tabPatch: { id: tabId, patch: { goingTo: url } } });
+        if (page.hangs || isStandingStill(page.frame)) void replace(tabId, url);
+        else page.load(url);
+      });
+    }
+    openWith(tabId, url);
+    if (!tabById(store.getState().tabs, tabId)?.crashed) return;
+    clearTrouble(tabId);
+    store.dispatch({ tabPatch: { id: tabId, patch: { crashed: false } } });
+  };
+
+  const reload = async () => {
+    const page = active();
+    const popup = page?.popup;
+    if (popup) {
+      if (isAskedToLeave(popup.element.parentElement!)) return;
+      if (!popup.posted || (await askToResend(popup.element))) await leavePopup(popup, null, () => popup.reload());
+      return;
+    }
+    const { activeTabId } = store.getState();
+    const threat = threatTo(activeTabId);
+    if (activeTabId && threat) return loadInTab(activeTabId, threat.url); // the list may have changed
+    const trouble = troubleOf(activeTabId);
+    if (trouble?.kind === 'crashed' || trouble?.kind === 'stopped') return trouble.recover(); // there is no page that could reload
+    if (!page || answerField(page.frame)) return;
+    if (page.view.posted && !trouble && !(await askToResend(page.view.element))) return;
+    leaving.leave(page, null, () => page.view.reload());
+  };
+
+  return {
+    loadInTab,
+    loadURL(url) {
+      const popup = active()?.popup;
+      if (popup) return void leavePopup(popup, url, () => popup.load(url));
+      const { activeTabId, activeAppId, apps } = store.getState();
+      const app = apps.find(({ id }) => id === activeAppId);
+      // An address outside of the app would end in a tab of its own anyway, and the app's page need not leave for that.
+      if (app && leavesApp(app, url)) store.dispatch((state) => addTab(dockOf(state), url));
+      else if (activeTabId) loadInTab(activeTabId, url);
+    },
+    back() {
+      const page = active();
+      if (page && threatTo(page.tabId)) threats.leave(page);
+      else step(-1);
+    },
+    toSafety(tabId) {
+      const page = of(tabId);
+      if (page) threats.leave(page);
+    },
+    forward: () => step(1),
+    reload: () => void reload(),
+    stop: () => front()?.stop(),
+    closePopup() {
+      const popup = document.activeElement?.localName === 'controlledframe' ? active()?.popup : null;
+      if (!popup?.element.closest('.popup-frame')) return false; // a popup that lies within the page goes with the page
+      closePopup(popup);
+      return true;
+    },
+    edit: (operation) => front()?.edit(operation),
+    copyImageAt: (x, y) => front()?.copyImageAt(x, y),
+    replaceMisspelling: (word) => front()?.replaceMisspelling(word),
+    downloadURL: (url) => front()?.download(url),
+    findInPage: (text, options) => (isBelowReader() ? coverRef.current : front())?.find(text, options),
+    stopFindInPage: () => (isBelowReader() ? coverRef.current : active())?.stopFind(),
+  };
+}
