@@ -1,0 +1,113 @@
+/** What a page wants by way of its element: new windows, permissions, and answers to its questions. */
+import { LEAVE_QUESTION } from '../../shared/guest-reports.ts';
+import type { GuestRequest } from '../../shared/guest-wire.ts';
+import type { TimedKey } from '../../shared/page-key.ts';
+import { askOverPage, askToLeave } from './page-dialog.ts';
+
+type NewWindowEvent = Event & {
+  window: { attach(element: HTMLElement): void; discard(): void };
+  targetUrl: string;
+  windowOpenDisposition: string;
+  initialWidth: number;
+  initialHeight: number;
+};
+type DialogEvent = Event & {
+  messageType: string;
+  messageText: string;
+  url: string;
+  defaultPromptText?: string;
+  dialog: { ok(response?: string): void; cancel(): void };
+};
+type PermissionEvent = Event & {
+  permission: string;
+  url?: string;
+  origin?: string;
+  request: { allow(): void; deny(): void };
+};
+type Guest = {
+  readonly element: HTMLElement;
+  readonly token: string;
+  isThere(): boolean;
+  press(key: TimedKey): void;
+  tell(message: GuestRequest): void;
+  /** Whether the page itself has put the question, and not a frame in it. */
+  isAsking(text: string): Promise<boolean>;
+};
+
+export class PageWishes {
+  /** Set for a page whose tab was closed: it gets nothing. */
+  rests = false;
+  readonly #guest: Guest;
+  /** Windows that the page wants to open, until the main process has judged them. */
+  readonly #windows = new Map<number, NewWindowEvent['window']>();
+  /** What the page asks the user for, until somebody has answered. */
+  readonly #permissions = new Map<number, PermissionEvent['request']>();
+  #last = 0;
+  /** The address that the page shows, as the engine tells it in one order with the questions. */
+  #committed = '';
+
+  constructor(guest: Guest) {
+    this.#guest = guest;
+    const { element } = guest;
+    element.addEventListener('loadcommit', (event) => {
+      const { url, isTopLevel } = event as Event & { url: string; isTopLevel: boolean };
+      if (isTopLevel) this.#committed = url;
+    });
+    element.addEventListener('permissionrequest', (event) => this.#permission(event as PermissionEvent));
+    element.addEventListener('dialog', (event) => void this.#question(event as DialogEvent));
+    element.addEventListener('newwindow', (event) => this.#window(event as NewWindowEvent));
+  }
+
+  answerPermission({ id, allow }: { id: number; allow: boolean }): void {
+    const wish = this.#permissions.get(id);
+    this.#permissions.delete(id);
+    if (allow) wish?.allow();
+    else wish?.deny();
+  }
+
+  takeWindow(number: number): NewWindowEvent['window'] | undefined {
+    const window = this.#windows.get(number);
+    this.#windows.delete(number);
+    return window;
+  }
+
+  #permission(event: PermissionEvent): void {
+    event.preventDefault();
+    const { permission, url, origin, request } = event;
+    // whoever closes a tab right after a press on a file still wants the file
+    if (this.rests && permission !== 'download') return request.deny();
+    this.#permissions.set(++this.#last, request);
+    this.#guest.tell(['permission', this.#guest.token, this.#last, { permission, url: url ?? origin ?? '' }]);
+  }
+
+  async #question(event: DialogEvent): Promise<void> {
+    event.preventDefault();
+    const { messageType: kind, messageText: text, url, defaultPromptText: initial = '', dialog } = event;
+    if (this.rests) return dialog.cancel();
+    // Like other browsers, this one shows no questions of other sites' frames. An address "about:" does not say whose frame asks;
+    // the main process knows.
+    const { element } = this.#guest;
+    const [from, page] = [URL.parse(url), URL.parse(this.#committed)];
+    const isOwn = await this.#guest.isAsking(text).catch(() => false);
+    if (!isOwn || (page && from?.protocol !== 'about:' && from?.origin !== page.origin)) return dialog.cancel();
+    // a question without an answer would keep the keys from all other pages of the window
+    if (!this.#guest.isThere()) return dialog.cancel();
+    const isLeaving = kind === 'confirm' && text === LEAVE_QUESTION;
+    const answer = isLeaving
+      ? (await askToLeave(element, url))
+        ? ''
+        : null
+      : await askOverPage(element, { kind, text, url, initial, press: (typed) => this.#guest.press(typed) });
+    if (answer === null) dialog.cancel();
+    else dialog.ok(answer);
+  }
+
+  #window(event: NewWindowEvent): void {
+    event.preventDefault();
+    const { window, targetUrl: url, windowOpenDisposition: disposition } = event;
+    if (this.rests) return window.discard();
+    this.#windows.set(++this.#last, window);
+    const { initialWidth: width, initialHeight: height } = event;
+    this.#guest.tell(['new-window', this.#guest.token, this.#last, { url, disposition, width, height }]);
+  }
+}
