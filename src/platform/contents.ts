@@ -119,7 +119,7 @@ export type ContentsEvents = {
   /** A search has been through the page and its frames: whether there is a match. Also true when a new document comes. */
   found: [boolean];
   audible: [boolean];
-  /** A player in the page has started, or those of a frame have stopped. */
+  /** A player in the page, or in a frame of it, has started, or the last one has stopped. */
   playing: [boolean];
   /** So many more of the page's requests were refused or replaced by a filter of its session. */
   filtered: [number];

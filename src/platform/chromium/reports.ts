@@ -2,7 +2,7 @@
 import type { GuestReports, ReportedMenu } from '../../shared/guest-reports.ts';
 import { TAKES_KEYBOARD } from '../../shared/keys.ts';
 import { pastTime, sharedTime } from '../../shared/press-time.ts';
-import type { ContextMenu } from '../contents.ts';
+import type { Contents, ContextMenu } from '../contents.ts';
 import type { PageChannels } from './channels.ts';
 import type { EngineWindow } from './engine-window.ts';
 import { FrameKeyboard } from './frame-keyboard.ts';
@@ -25,6 +25,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
       listener(contents as Page, frame as FrameRecord, ...(details as GuestReports[Name])),
     );
 
+  followPlayers(channels);
   const keyboard = new FrameKeyboard();
   let last: { page: Page | null; time: number } = { page: null, time: 0 };
   /** A page beside the one with the keyboard was pressed. What the other still hears, until the keyboard has moved, is for that page. */
@@ -47,7 +48,6 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     if (on) page.onceLeft(() => page.told('fullscreen', false)); // a document that goes says nothing any more
   });
   hear('quib:printing', (page, frame, on) => frame.top && page.told('printing', on));
-  hear('quib:playing', (page, _frame, plays) => page.told('playing', plays));
   hear('quib:requests-done', (page) => void page.session.cookies.look());
   hear('quib:refused', (page, frame) => page.serverLogins.frameRefused(frame));
   hear('quib:focus', (page, frame, focused) => {
@@ -96,6 +96,26 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   hear('quib:context-menu', async (page, frame, menu) => {
     menuFrames.set(page, frame.id);
     page.told('context-menu', await complete(page, frame, menu));
+  });
+}
+
+/** A page plays until the last of its documents has stopped. One that is gone says nothing any more. */
+function followPlayers(channels: PageChannels): void {
+  const known = new WeakMap<Contents, Map<AbortSignal, boolean>>();
+  channels.listen('quib:playing', 'any', ({ contents, document: { gone } }, hasBegun) => {
+    const documents = known.get(contents) ?? new Map<AbortSignal, boolean>();
+    known.set(contents, documents);
+    const note = (plays: boolean) => {
+      const stops = documents.get(gone) === true && !plays;
+      documents.set(gone, plays);
+      if (plays || (stops && ![...documents.values()].includes(true))) (contents as Page).told('playing', plays);
+    };
+    if (!documents.has(gone))
+      gone.addEventListener('abort', () => {
+        note(false);
+        documents.delete(gone);
+      });
+    note(hasBegun === true);
   });
 }
 
