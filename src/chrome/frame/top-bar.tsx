@@ -156,8 +156,11 @@ function useFollowActive(strip: RefObject<HTMLElement | null>, tabs: ChromeTab[]
     const left = tabs.findIndex(({ id }) => id === activeTabId) * TAB;
     const lostRoom = hasArrows && !hadArrows.current;
     hadArrows.current = hasArrows;
-    if (!box || left < 0 || !(isNewlyActive('strip', activeTabId) || lostRoom)) return;
-    box.scrollLeft = Math.min(left, Math.max(box.scrollLeft, left + TAB - box.clientWidth));
+    if (!box || left < 0) return;
+    const { scrollLeft, clientWidth } = box;
+    const wasInSight = scrollLeft <= left && left < scrollLeft + clientWidth;
+    if (isNewlyActive('strip', activeTabId) || (lostRoom && wasInSight))
+      box.scrollLeft = Math.min(left, Math.max(scrollLeft, left + TAB - clientWidth));
   }, [strip, tabs, activeTabId, hasArrows]);
 }
 
