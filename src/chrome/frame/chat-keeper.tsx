@@ -24,11 +24,12 @@ const ChatLoader = later(async () => (await import('../content/chat-loader.tsx')
 export function ChatKeeper() {
   const { complete, settled, actions, attempt, activeConversationId } = useChatCompanion();
   const isOpen = useStore(isChatOpen);
+  // In a small sidebar the number of unread messages alone is shown, and comes with the list.
   const isListShown = useStore(
     (state) =>
       loadsChats(state) &&
       state.tabs.length > 0 &&
-      (state.ui.chatMenu || (state.config.mode === 'full' && !isSectionCollapsed(state.config, CHATS_SECTION))),
+      (state.ui.chatMenu || !isSectionCollapsed(state.config, CHATS_SECTION)),
   );
   const isPageThere = useFirstPageThere();
   const isAtRest = useAtRest();
