@@ -35,9 +35,25 @@ export function isAuthPopup(address: string, { identityProviders }: Pick<Setting
   );
 }
 
-/** An address for the eye: without its scheme and a trailing slash. */
+/** An address for the eye: without its scheme and a trailing slash, and with the letters of all languages as people write them. */
 export function prettyUrl(address: string): string {
-  return address.replace(/^[a-z][a-z0-9+.-]*:\/\//i, '').replace(/\/$/, '');
+  return address
+    .replace(/^[a-z][a-z0-9+.-]*:\/\//i, '')
+    .replace(/\/$/, '')
+    .replace(/(?:%[89a-f][0-9a-f])+/gi, withLetters);
+}
+
+/** What is no letter stays encoded: it may be invisible, or look like a part of the address that it is not. */
+function withLetters(encoded: string): string {
+  try {
+    return Array.from(decodeURIComponent(encoded), (letter) =>
+      /[\p{L}\p{M}\p{N}]/u.test(letter) && !/\p{Default_Ignorable_Code_Point}/u.test(letter)
+        ? letter
+        : encodeURIComponent(letter),
+    ).join('');
+  } catch {
+    return encoded; // in another encoding
+  }
 }
 
 /** The address that a typed text stands for: itself, a host, or a search. */
