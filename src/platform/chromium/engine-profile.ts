@@ -108,7 +108,8 @@ export function linkDesktop(profile: string, theme: string): void {
 /** A new window has the colour of the desktop's toolkit until its page is drawn. In the first start that is the desktop's own. */
 function colorWindows(file: string, theme: string): void {
   if (theme !== 'light' && theme !== 'dark') return;
-  const style = `.background, .view, entry, textview, text { background: ${WINDOW_COLOR[theme]}; }\n`;
+  // The chosen file of a list keeps the colour that its name can be read on.
+  const style = `.background, .view:not(:selected), entry, textview, text { background: ${WINDOW_COLOR[theme]}; }\n`;
   if (lstatSync(file, { throwIfNoEntry: false })?.isFile() && readFileSync(file, 'utf8') === style) return;
   writeFileSync(`${file}.new`, style);
   renameSync(`${file}.new`, file); // it may be a link to the user's own file
