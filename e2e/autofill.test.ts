@@ -163,7 +163,6 @@ test.skipIf(noKeyring)(
     await frame.run("vantle.passwords.save({ origin: 'https://alpha.test', username: 'ann', password: 'secret' })");
     await frame.click('.brand');
     await frame.click('[data-id=quib-menu] [data-id=toggle-passwords]');
-    await frame.click('.login-row');
     const typed = (where: string) =>
       tab.run(`[...${where}.querySelectorAll('input')].map(({ value }) => value).join()`);
     await tab.run('location.reload(); 0');

@@ -37,12 +37,15 @@ function Vault() {
   const field = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState('');
   const [onlyFound, setOnlyFound] = useState(false);
-  const [openId, setOpenId] = useState<string | null>(null);
+  // Most people open the panel to sign in to the page in front.
+  const [site] = useState(() => URL.parse(activeTab?.url ?? '')?.origin);
+  const [chosenId, setOpenId] = useState<string | null>();
   const [form, setForm] = useState<Form | null>(null);
   const [notice, setNotice] = useState<Notice | null>(null);
   const isFiltered = onlyFound && breach.affected.length > 0;
   const { logins, total, error, reload, more } = useLogins(query, isFiltered ? breach.affected : null);
   if (error) return <Locked error={error} onRetry={reload} />;
+  const openId = chosenId === undefined ? (logins?.find(({ origin }) => origin === site)?.id ?? null) : chosenId;
 
   const open = (next: Form) => {
     setNotice(null);

@@ -44,11 +44,12 @@ export function LoginList({ logins, onEnd, openId, onOpen, findingOf, details, c
   useEffect(() => {
     if (isAtEnd) onEnd();
   }, [isAtEnd]);
-  // When the user comes back from a form, the list is where it was left.
+  // The list begins at the login that is open, also when the user comes back from a form.
+  const hasCome = logins.length > 0;
   useLayoutEffect(() => {
     const index = logins.findIndex(({ id }) => id === openId);
     if (index > 0) virtualizer.scrollToIndex(index, { align: 'center' });
-  }, []);
+  }, [hasCome]);
 
   const onKeyDown = (event: KeyboardEvent) => {
     const row = (event.target as Element).closest('.login-row');
