@@ -27,7 +27,8 @@ test('the page cache keeps sane sizes whatever the file says', () => {
   expect([63, 64.5, '128', ' 1e3 ', '12x', '', null, 0, -5, Infinity, 100000].map(normalizeMaxHttpCacheMb)).toEqual([
     64, 65, 128, 1000, 2048, 2048, 2048, 2048, 2048, 2048, 65536,
   ]);
-  expect(diskCacheSizeSwitchValue(65536)).toBe('68719476736');
+  expect(diskCacheSizeSwitchValue(64)).toBe('67108864');
+  expect(diskCacheSizeSwitchValue(2048)).toBe('2147483647');
   const file = join(mkdtempSync(join(tmpdir(), 'vantle-cache-')), 'http-cache.json');
   expect(readMaxHttpCacheMb(file)).toBe(2048);
   writeFileSync(file, '{broken');

@@ -31,7 +31,8 @@ export async function writeMaxHttpCacheMb(file: string, value: unknown): Promise
   return settings.maxCacheSizeMb;
 }
 
-/** Bytes, as the engine's switch wants them. */
-export const diskCacheSizeSwitchValue = (megabytes: number): string => String(megabytes * 1048576);
+/** Bytes, as the engine's switch wants them. One byte more than this, and it ignores the switch (seen in 156). */
+export const diskCacheSizeSwitchValue = (megabytes: number): string =>
+  String(Math.min(megabytes * 1048576, 2 ** 31 - 1));
 
 const DECIMAL = /^\s*[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?\s*$/i;
