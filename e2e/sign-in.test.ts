@@ -10,15 +10,13 @@ const patient = { timeout: 30_000 };
 const signIn = async (app: App, name: string, address = 'quibnet.test/oauth') =>
   enterName(await app.tab(address), name);
 
-const logs = (app: App): string => {
+const logFiles = (app: App): string => {
   const folder = join(app.home, '.quib-vantle/logs');
-  return (
-    app.output +
-    readdirSync(folder)
-      .map((name) => readFileSync(join(folder, name), 'utf8'))
-      .join('')
-  );
+  return readdirSync(folder)
+    .map((name) => readFileSync(join(folder, name), 'utf8'))
+    .join('');
 };
+const logs = (app: App): string => app.output + logFiles(app);
 
 test('signed out, the sign-in page comes first, and the address that was asked for opens after it', async () => {
   await using app = await startApp({ person: null, args: ['https://alpha.test/page?title=Wanted'] });
@@ -43,12 +41,14 @@ test('signed out, the sign-in page comes first, and the address that was asked f
 
   await signIn(app, 'Ada');
   const last = await app.window();
+  expect(logFiles(app)).toContain('alpha.test');
   await last.click('[data-id=sidebar-account]');
   await last.click('text=Sign out and delete my data…');
   const exited = once(app.main, 'exit');
   await (await app.question()).click('text=Delete');
   await exited;
   expect(app.read('dock-store.json')).toBeNull();
+  expect(logFiles(app)).not.toContain('alpha.test');
   await app.stop();
   await app.start();
   await signIn(app, 'Bob'); // who is the first here now

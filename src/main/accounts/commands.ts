@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { mayClose } from '../windows/index.ts';
-import { ulog } from '../base/ulog.ts';
+import { forgetLogs, ulog } from '../base/ulog.ts';
 import { type AccountEntry, DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { forgetAccount, refreshAccount } from './account-menu.ts';
 import { readAuthToken, signInUrl } from './auth-cookies.ts';
@@ -181,6 +181,7 @@ async function deleteData(shell: Shell, id: string): Promise<CommandAnswer<'acco
       throw new Error('Profile registry entry could not be removed.');
     forgetAccount(shell, id);
     shell.eachCapability((capability) => capability.accountDeleted?.(entry, shell));
+    forgetLogs();
     return { ok: true };
   } catch (error) {
     const partial = clearing || committed;

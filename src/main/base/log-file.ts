@@ -8,6 +8,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  truncateSync,
   writeSync,
 } from 'node:fs';
 import { join } from 'node:path';
@@ -62,6 +63,16 @@ export function removeOldLogs(folder: string, now = Date.now()): void {
     const { mtimeMs = now } = statSync(file, { throwIfNoEntry: false }) ?? {};
     if (now - mtimeMs > MOST_DAYS * DAY_MS) rmSync(file, { force: true });
   }
+}
+
+/** Empties the logs of all days. Whoever writes one goes on in the same file. */
+export function emptyLogs(folder: string): void {
+  for (const name of readdirSync(folder).filter((one) => DATED.test(one)))
+    try {
+      truncateSync(join(folder, name));
+    } catch {
+      /* it is not ours to write, as after a start by root */
+    }
 }
 
 const open = (path: string) => openSync(path, 'a', 0o600);

@@ -1,5 +1,6 @@
 /** The tagged log: console, daily file, a ring of the newest entries, and remote debug sessions. */
-import { LogFile, removeOldLogs } from './log-file.ts';
+import { dirname } from 'node:path';
+import { emptyLogs, LogFile, removeOldLogs } from './log-file.ts';
 
 export type LogLevel = 'debug' | 'log' | 'info' | 'warn' | 'error' | (string & {});
 export type LogFields = Record<string, unknown>;
@@ -94,6 +95,13 @@ export function flushMainLog(): void {
   if (logFile === null || waiting.length === 0) return;
   logFile.write(`${waiting.join('\n')}\n`);
   waiting = [];
+}
+
+/** Forgets what was logged so far: it names the pages that somebody has visited. */
+export function forgetLogs(): void {
+  waiting = [];
+  ring.length = 0;
+  if (logFile) emptyLogs(dirname(logFile.path));
 }
 
 /** The entry's own lines: "[<time>] [main] <arguments>". */

@@ -1,5 +1,5 @@
 /** Who used what: a line for each use of a grant, and for each refusal, that the user can read. */
-import { appendFileSync } from 'node:fs';
+import { appendFileSync, rmSync } from 'node:fs';
 import { appendFile, mkdir, rename, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
@@ -23,6 +23,8 @@ export type AuditFile = {
   flush(): Promise<void>;
   /** As the program ends, when nothing can be waited for. */
   end(): void;
+  /** Deletes the record. */
+  forget(): void;
 };
 
 /** Written a moment later and together, so that no call waits. What came before the last few megabytes is in "<file>.1". */
@@ -51,6 +53,10 @@ export function createAuditFile(file: string, { now = Date.now } = {}): AuditFil
       } catch (error) {
         complain(error);
       }
+    },
+    forget() {
+      lines = [];
+      for (const path of [file, `${file}.1`]) rmSync(path, { force: true });
     },
   };
 }

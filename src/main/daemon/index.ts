@@ -59,8 +59,9 @@ export const daemon: Capability = {
   /** What somebody allowed their apps here holds for nobody who comes after them. Only the first account has such rights. */
   accountDeleted({ localId }, shell) {
     if (localId !== DEFAULT_LOCAL_ID) return;
-    const { baseDir, daemon } = rights.of(shell);
+    const { baseDir, daemon, audit } = rights.of(shell);
     for (const origin of daemon.store.origins()) daemon.revokePermissions(origin);
+    audit.forget();
     codeHostAccount.of(shell).clearToken();
     void throwAwayFiles(baseDir, shell).catch((error: Error) =>
       console.error(`[rights] files of deleted apps stay in ${baseDir}: ${error.message}`),
