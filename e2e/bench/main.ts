@@ -5,6 +5,7 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
+import { buildIfNeeded } from '../../scripts/build.ts';
 import type { Page } from '../harness/page.ts';
 import { type Browser, openOurs, openStock } from './browsers.ts';
 import { measureCalls } from './calls.ts';
@@ -86,6 +87,7 @@ const measures: Measure[] = [
   },
 ];
 
+await buildIfNeeded();
 console.log(`${''.padEnd(34)}${'ours'.padStart(10)}${'stock'.padStart(10)}${'ratio'.padStart(8)}`);
 const wanted = process.argv[3] ?? '';
 for (const measure of measures.filter(({ name }) => name.includes(wanted))) {
