@@ -8,41 +8,7 @@ import { report } from './report.ts';
 import { keepTypedOrder, noteTyped, takeTypedSince } from './typed-order.ts';
 
 /** Keys with Ctrl that would make the engine's own window do something. The page may still use them. */
-const ENGINE_KEYS = new Set([
-  'n',
-  'o',
-  's',
-  'u',
-  'h',
-  'e',
-  'g',
-  'q',
-  'j',
-  'p',
-  't',
-  'w',
-  'r',
-  'f',
-  'd',
-  'tab',
-  'f4',
-  'f5',
-  'pageup',
-  'pagedown',
-  '+',
-  '=',
-  '-',
-  '0',
-  '1',
-  '2',
-  '3',
-  '4',
-  '5',
-  '6',
-  '7',
-  '8',
-  '9',
-]);
+const ENGINE_KEYS = new Set([...'nosuhegqjptwrfd+=-0123456789', 'tab', 'f4', 'f5', 'pageup', 'pagedown']);
 /** Further ones with Ctrl and Shift; without Shift they edit text. */
 const ENGINE_SHIFT_KEYS = new Set(['a', 'b', 'c', 'i', 'delete']);
 const ENGINE_PLAIN_KEYS = new Set([

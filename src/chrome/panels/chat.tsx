@@ -2,7 +2,7 @@
 import { useCallback, useContext, useEffect, useRef, useState } from 'react';
 import { ChatPage } from '../content/chat-page.ts';
 import { pressedSince } from '../content/keyboard/focus.ts';
-import { waitBesidePage } from '../content/keyboard/page-to-come.ts';
+import { type PageToCome, waitBesidePage } from '../content/keyboard/page-to-come.ts';
 import { CreateGuest } from '../content/create-guest.ts';
 import {
   chatCompanionSnapshot,
@@ -80,7 +80,7 @@ function ChatPanelContent() {
     const { targetConversationId } = chatCompanionSnapshot();
     if (isHere && targetConversationId) void page.current?.say('quib-browser:chat-select', targetConversationId);
   }, [here, targets]);
-  const keyboard = useRef<ReturnType<typeof waitBesidePage>>(null);
+  const keyboard = useRef<PageToCome>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above
   useEffect(() => {
     if (!takeChatKeyboard()) return;
@@ -92,7 +92,7 @@ function ChatPanelContent() {
   useEffect(() => {
     if (isDrawn && !isOpening) keyboard.current?.give(page.current!.view);
   }, [isDrawn, isOpening, targets]);
-  useEffect(() => () => keyboard.current?.stop(), []);
+  useEffect(() => () => void keyboard.current?.stop(), []);
 
   useEffect(() => {
     if (isDrawn || isAway || failed) return;

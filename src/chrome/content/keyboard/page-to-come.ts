@@ -47,17 +47,17 @@ export const takesWords = (view: GuestView): Promise<unknown> =>
 /** Resolves when the page has the keyboard that it was just given. */
 export const takesKeyboard = (view: GuestView): Promise<unknown> => view.run(HAS_KEYBOARD).catch(() => {});
 
-/** Gets the keys that the visited page has heard too late, and sends on to the frame. */
-let receiver: ((key: TimedKey) => void) | null = null;
-
 let keptAt = Number.NEGATIVE_INFINITY;
 /** When the last key was kept for a page that is on its way, by this document's clock. */
 export const lastKept = (): number => keptAt;
 
+/** The page that was asked for last, until it has the keyboard for good. */
+let current: PageToCome | null = null;
+
 /** Hands a key to the page that is waited for. False when there is none. */
 export function takeForPage(key: TimedKey): boolean {
-  receiver?.(key);
-  return receiver !== null;
+  current?.hear(key);
+  return current !== null;
 }
 
 /** Hands on what was pressed after a key that has led from a field of the frame to a page. */
@@ -66,26 +66,12 @@ export function passToPage(keys: TimedKey[]): void {
     if (!takeForPage(key)) navRef.current?.takeBack(key);
 }
 
-/** Ends the wait for the page that was asked for last. */
-let leave = (_since?: number): TimedKey[] => [];
-
 /** The user has gone on to another place, at the moment `since`: what they typed from then on is for that, and is returned. */
-export const leavePageToCome = (since?: number): TimedKey[] => leave(since);
-
-export type PageToCome = {
-  readonly isOpen: boolean;
-  /** Whether something was typed for the page. */
-  readonly isTyped: boolean;
-  /** Takes the keyboard once more: a question has had it. */
-  take(): void;
-  /** Hands the keyboard to the page, and all that was typed. */
-  give(view: GuestView): void;
-  stop(): void;
-};
+export const leavePageToCome = (since?: number): TimedKey[] => current?.stop(since) ?? [];
 
 /** Waits for a page that stands beside the visited one, which may still hear what is typed. */
 export function waitBesidePage(box: HTMLElement): PageToCome {
-  const waiting = waitForPage(box);
+  const waiting = new PageToCome(box);
   navRef.current?.sendKeys(pressedSince());
   return waiting;
 }
@@ -97,103 +83,116 @@ type Told = {
   given(key: TimedKey): void;
 };
 
-/** Takes the keyboard into `box`, which must be able to have the focus, and keeps what is typed. */
-export function waitForPage(box: HTMLElement, told?: Told): PageToCome {
-  leave();
-  const ends = new AbortController();
-  const { signal } = ends;
-  const keeps = new AbortController();
-  /** The page's element, once the engine was told to move the keyboard there. Until it has done so, keys still come here. */
-  let given: HTMLElement | null = null;
-  const typed: TimedKey[] = [];
-  const receive = (key: TimedKey): void => void typed.push(key);
-  let own = receive;
-  let isGiven = false;
-  let isOver = false;
-  const end = (since = Number.POSITIVE_INFINITY): TimedKey[] => {
-    isOver = true;
-    if (receiver === own) receiver = null;
-    ends.abort();
-    keeps.abort();
-    const unheard = typed.splice(0);
-    told?.left(unheard.filter(({ time }) => time < since));
-    return unheard.filter(({ time }) => time >= since);
-  };
-  receiver = receive;
-  leave = end;
-  const keep = (event: KeyboardEvent) => {
+export class PageToCome {
+  readonly #box: HTMLElement;
+  readonly #told: Told | undefined;
+  /** What was typed for the page and not given to it yet. */
+  readonly #typed: TimedKey[] = [];
+  /** The page, once it is given what was typed. */
+  #view: GuestView | null = null;
+  /** The engine was told to move the keyboard to the page. Until it has done so, keys still come here. */
+  #isHandedOver = false;
+  /** The page has all that was typed. What still comes here for a while is given to it at once. */
+  #isThere = false;
+  readonly #end = new AbortController();
+  readonly #stopTaking: () => void;
+
+  /** Takes the keyboard into `box`, which must be able to have the focus, and keeps what is typed. */
+  constructor(box: HTMLElement, told?: Told) {
+    current?.stop();
+    current = this;
+    this.#box = box;
+    this.#told = told;
+    addEventListener('keydown', this.#keep, { capture: true, signal: this.#end.signal });
+    this.takeKeyboard();
+    this.#stopTaking = lookAgain(() => {
+      const { activeElement: focused } = document;
+      if (focused !== document.body && (focused?.localName !== 'controlledframe' || box.contains(focused))) return;
+      (focused as HTMLElement).blur();
+      this.takeKeyboard();
+    });
+  }
+
+  get isOpen(): boolean {
+    return !this.#isThere && !this.#end.signal.aborted;
+  }
+
+  /** Whether something was typed for the page. */
+  get isTyped(): boolean {
+    return this.#typed.length > 0;
+  }
+
+  /** Also once more when a question has had the keyboard. */
+  takeKeyboard(): void {
+    this.#box.focus({ preventScroll: true });
+  }
+
+  hear(key: TimedKey): void {
+    if (this.#isThere) this.#press(key);
+    else this.#typed.push(key);
+  }
+
+  readonly #keep = (event: KeyboardEvent): void => {
     // On its way here the keyboard is nobody's for a moment.
-    const isHere = event.target === box || event.target === document.body || event.target === given;
-    const key = isHere ? passedOn(event) : null;
-    const isWriting = typed.length > 0 || given !== null; // and Tab leads to the next field there
+    const places: unknown[] = [this.#box, document.body, this.#isHandedOver && this.#view?.element];
+    const key = places.includes(event.target) ? passedOn(event) : null;
+    const isWriting = this.isTyped || this.#isHandedOver; // and Tab leads to the next field there
     if (!key || key.key === 'Escape' || (key.key === 'Tab' && !isWriting)) return;
     event.preventDefault();
     event.stopPropagation();
     keptAt = event.timeStamp;
-    own({ key, time: sharedTime(event.timeStamp) });
+    this.hear({ key, time: sharedTime(event.timeStamp) });
   };
-  addEventListener('keydown', keep, { capture: true, signal: keeps.signal });
-  const isAstray = () => {
-    const { activeElement: focused } = document;
-    return focused === document.body || (focused?.localName === 'controlledframe' && !box.contains(focused));
-  };
-  box.focus({ preventScroll: true });
-  signal.addEventListener(
-    'abort',
-    lookAgain(() => {
-      if (!isAstray()) return;
-      (document.activeElement as HTMLElement).blur();
-      box.focus({ preventScroll: true });
-    }),
-  );
-  return {
-    get isOpen() {
-      return !isOver;
-    },
-    get isTyped() {
-      return typed.length > 0;
-    },
-    take: () => box.focus({ preventScroll: true }),
-    async give(view) {
-      if (isGiven) return;
-      isGiven = true;
-      const press = (key: TimedKey) => {
-        told?.given(key);
-        view.press(key);
-      };
-      await takesWords(view);
-      const takeUntil = (time: number) => {
-        typed.sort((one, other) => one.time - other.time);
-        const later = typed.findIndex((key) => pastTime(key.time) >= time);
-        return typed.splice(0, later < 0 ? typed.length : later);
-      };
-      do {
-        const since = sharedTime();
-        // Before the page has all of these it may hear the next key by itself. That one comes back here, and takes its turn.
-        if (typed.length > 0) {
-          view.sendKeys(since);
-          await isTold(view);
-        }
-        if (!given) {
-          if (signal.aborted || !box.contains(document.activeElement)) return void end();
-          ends.abort();
-          given = view.element;
-          giveForGood(given);
-          if (typed.length > 0) await takesKeyboard(view);
-        }
-        const next = takeUntil(since);
-        next.forEach(press);
-        if (next.length > 0) await isTold(view);
-      } while (typed.length > 0);
-      if (keeps.signal.aborted) return;
-      isOver = true;
-      view.keepKeys(sharedTime());
-      own = press;
-      receiver = own;
-      setTimeout(end, CONTESTED_MS);
-    },
-    stop: () => void end(),
-  };
+
+  /** Hands the keyboard to the page, and all that was typed. */
+  async give(view: GuestView): Promise<void> {
+    if (this.#view) return;
+    this.#view = view;
+    await takesWords(view);
+    do {
+      const since = sharedTime();
+      // Before the page has all of these it may hear the next key by itself. That one comes back here, and takes its turn.
+      if (this.isTyped) {
+        view.sendKeys(since);
+        await isTold(view);
+      }
+      if (!this.#isHandedOver) {
+        if (!this.isOpen || !this.#box.contains(document.activeElement)) return void this.stop();
+        this.#stopTaking();
+        this.#isHandedOver = true;
+        giveForGood(view.element);
+        if (this.isTyped) await takesKeyboard(view);
+      }
+      const next = this.#takeUntil(since);
+      for (const key of next) this.#press(key);
+      if (next.length > 0) await isTold(view);
+    } while (this.isTyped);
+    if (!this.isOpen) return;
+    this.#isThere = true;
+    view.keepKeys(sharedTime());
+    setTimeout(() => this.stop(), CONTESTED_MS);
+  }
+
+  #takeUntil(time: number): TimedKey[] {
+    this.#typed.sort((one, other) => one.time - other.time);
+    const later = this.#typed.findIndex((key) => pastTime(key.time) >= time);
+    return this.#typed.splice(0, later < 0 ? this.#typed.length : later);
+  }
+
+  #press(key: TimedKey): void {
+    this.#told?.given(key);
+    this.#view!.press(key);
+  }
+
+  /** Ends the wait. What was typed from the moment `since` on is for another place, and is returned. */
+  stop(since = Number.POSITIVE_INFINITY): TimedKey[] {
+    if (current === this) current = null;
+    this.#stopTaking();
+    this.#end.abort();
+    const unheard = this.#typed.splice(0);
+    this.#told?.left(unheard.filter(({ time }) => time < since));
+    return unheard.filter(({ time }) => time >= since);
+  }
 }
 
 /** Resolves when the page has heard what it was told. It may have gone on to another document. */
