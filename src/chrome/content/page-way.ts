@@ -1,0 +1,62 @@
+/**
+ * Where the browser has sent a page, until it is there. What the engine tells of the address before may come after that, and changes
+ * nothing about it.
+ */
+import type { GuestView, GuestViewEvents } from './guest-view.ts';
+
+export class PageWay {
+  readonly #view: GuestView;
+  #target: string | null;
+  /** The address that the page was on its way to before. */
+  #overtaken: string | null = null;
+  /** False until the page has set out for `#target`: an end that is told before is that of the address before. */
+  #hasSetOut = true;
+  /** The engine starts the first address in its own time, and it would overtake another one that was loaded before. */
+  #hasBegun = false;
+  /** The address that waits for that start. */
+  #next: string | null = null;
+
+  constructor(view: GuestView, url: string) {
+    this.#view = view;
+    this.#target = url;
+    // A blank page tells only that it is attached.
+    for (const event of [url === 'about:blank' ? 'attached' : 'start-loading', 'load-failed'] as const)
+      view.on(event, () => this.#begun());
+    view.on('sets-out', () => {
+      this.#hasSetOut = true;
+    });
+    view.on('load-failed', ({ url: failed }) => {
+      if (failed === this.#target) this.#hasSetOut = true; // no page can open it
+    });
+    view.on('stop-loading', () => {
+      if (this.#hasSetOut) this.#target = null;
+    });
+  }
+
+  /** Null once the page is there. */
+  get target(): string | null {
+    return this.#target;
+  }
+
+  load(url: string): void {
+    this.#overtaken = this.#target;
+    this.#target = url;
+    this.#hasSetOut = false;
+    if (this.#hasBegun) this.#view.load(url);
+    else this.#next = url;
+  }
+
+  /** Whether the page is there with this document. */
+  arrives({ url, mainFrame }: GuestViewEvents['navigate'][0]): boolean {
+    if (!mainFrame || this.#target === null || (url === this.#overtaken && url !== this.#target)) return false;
+    this.#target = null;
+    return true;
+  }
+
+  #begun(): void {
+    this.#hasBegun = true;
+    const next = this.#next;
+    this.#next = null;
+    if (next !== null) this.#view.load(next);
+  }
+}
