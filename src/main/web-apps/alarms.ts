@@ -40,7 +40,7 @@ export class Alarms {
   }
 
   /** Takes back one alarm. Without an id, all alarms of the site. */
-  cancel(origin: string, id: string): void {
+  cancel(origin: string, id: string | null | undefined): void {
     for (const key of id ? [keyOf(origin, id)] : this.#of(origin)) this.#alarms.delete(key);
     this.#save();
   }

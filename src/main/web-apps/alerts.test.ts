@@ -2,6 +2,8 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Caller } from '../calls/index.ts';
+import { startMain } from '../shell/testing/main.ts';
 import { type Alarm, Alarms } from './alarms.ts';
 import { Speech } from './speech.ts';
 
@@ -9,6 +11,7 @@ let folder: string;
 beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'alerts-'))));
 afterEach(() => {
   vi.useRealTimers();
+  vi.unstubAllEnvs();
   rmSync(folder, { recursive: true });
 });
 
@@ -42,6 +45,23 @@ test('alarms fire once at their time, after months and after a restart, and no a
   new Alarms({ file, fire });
   expect(fired).toEqual(['notes.test c Missed']);
 });
+
+test.each([{}, { id: null }, { id: '' }])(
+  'an app that names no alarm (%j) takes back all of its own',
+  async (given) => {
+    vi.stubEnv('QUIB_HOME', folder);
+    await using main = startMain();
+    const { calls, identities } = main.shell;
+    const page = { url: 'https://notes.quibnet.test/' };
+    const caller = { kind: 'page', page, identity: identities.default, origin: 'https://notes.quibnet.test' };
+    const ask = (name: string, sent: object) => calls.call(caller as unknown as Caller, name, sent);
+    const file = join(folder, '.quib-vantle/alarms.json');
+    await ask('alarm.schedule', { id: 'a', delaySeconds: 60 });
+    expect(readFileSync(file, 'utf8')).toContain('notes.quibnet.test a');
+    await ask('alarm.cancel', given);
+    expect(readFileSync(file, 'utf8').trim()).toBe('{}');
+  },
+);
 
 test('speech takes a text as words only, stops at once, and reports only what is still being said', async () => {
   const states: string[] = [];

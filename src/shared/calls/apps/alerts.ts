@@ -23,7 +23,7 @@ export const alerts = {
       z.object({ id: z.coerce.string().min(1).max(200), delaySeconds: z.number(), title: text(200), body: text(1000) }),
   }),
   /** Without an id all alarms of the app. */
-  'alarm.cancel': call<void>()({ ...rule, takes: () => z.object({ id: z.coerce.string().catch('') }) }),
+  'alarm.cancel': call<void>()({ ...rule, takes: () => z.object({ id: z.coerce.string().nullish() }) }),
   'alarm.playAudio': call<void>()({ ...rule, takes: nothing }),
   /** "tts.state" tells how it goes. */
   'tts.start': call<void>()({
