@@ -25,10 +25,14 @@ function show({ shell: { env }, win }: ShellWindowContext): void {
  */
 async function checkPlace(win: Window, env: Shell['env']): Promise<void> {
   if (env.QUIB_BACKGROUND_LAUNCH === '1') return;
-  const [place, area] = (await win.contents.run(`[
-    { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
-    { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
-  ]`)) as [Rect, Rect];
+  const [place, area] = (await win.contents.run(`(async () => {
+    // The engine may tell the page later how large its window is.
+    while (!outerWidth || !outerHeight) await new Promise((resolve) => setTimeout(resolve, 50));
+    return [
+      { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
+      { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+    ];
+  })()`)) as [Rect, Rect];
   if (win.destroyed || win.maximized || win.minimized || win.fullscreen) return; // the desktop looks after these
   const fitting = clampIntoWorkArea(place, area);
   if (JSON.stringify(fitting) !== JSON.stringify(place)) win.setBounds(fitting);
