@@ -70,6 +70,11 @@ export function shortcutOf(command: string): { key: string; shift: boolean } | u
 
 const HABITS: Record<string, string> = {
   f5: 'reload',
+  'ctrl+f5': 'reload',
+  'ctrl+shift+r': 'reload',
+  f6: 'focus-omni',
+  'alt+d': 'focus-omni',
+  'ctrl+h': 'toggle-history',
   escape: 'stop',
   'alt+arrowleft': 'back',
   'alt+arrowright': 'forward',
