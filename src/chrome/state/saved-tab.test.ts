@@ -11,6 +11,7 @@ import {
   saveTabInGroup,
 } from './app-model.ts';
 import { homePage } from './boot-record.ts';
+import { deleteGroup } from './delete-group.ts';
 import { importBookmarksToTabGroups } from './saved-tabs.ts';
 import { createChromeStore, initialState } from './store.ts';
 import { tabsInOrder } from './tab-order.ts';
@@ -86,6 +87,16 @@ test.each([
   expect(find(store.getState(), id)?.hibernated).toBe(true);
   runLocalToastAction(store.getState().toasts[0]!.id, 'undo');
   expect(dockOf(store.getState())).toEqual(dock);
+});
+
+test('a deleted group comes back with its saved pages', () => {
+  const { dock, food } = start();
+  const store = createChromeStore({ ...initialState, ...dock });
+  deleteGroup(store.getState(), store.dispatch, food);
+  expect(store.getState().tabs.every(({ group }) => group === null)).toBe(true);
+  runLocalToastAction(store.getState().toasts[0]!.id, 'undo');
+  expect(store.getState().tabs).toEqual(dock.tabs);
+  expect(store.getState()).toMatchObject({ groups: expect.arrayContaining(dock.groups), toasts: [] });
 });
 
 test('keys go through the tabs as the sidebar lists them: what is open before the folders of saved pages', () => {

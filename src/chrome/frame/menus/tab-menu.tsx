@@ -26,12 +26,12 @@ import {
   hibernateTabs,
   makeAppFromTab,
   moveTabToGroup,
-  removeGroup,
   removeTab,
   selectTab,
   tabsForGroup,
   ungroupedTabs,
 } from '../../state/app-model.ts';
+import { deleteGroup } from '../../state/delete-group.ts';
 import { verdicts } from '../../state/pwa-verdict-cache.ts';
 import { isPutAway, isSaved } from '../../state/saved-tab.ts';
 import { tabById } from '../../state/store-context.ts';
@@ -219,7 +219,7 @@ export function sectionMenuItems(state: ChromeState, { key, group, mode }: TabSe
             label: 'Delete group',
             icon: <Trash2 />,
             danger: true,
-            run: ({ state, dispatch }) => dispatch(removeGroup(dockOf(state), key)),
+            run: ({ state, dispatch }) => deleteGroup(state, dispatch, key),
           },
         ]
       : [hibernate],
