@@ -67,12 +67,14 @@ test('a field with suggestions offers them, to the keyboard and to the pointer; 
   expect(await frame.run("document.body.innerText.includes('Add to Dictionary')")).toBe(false);
 });
 
-test("closing a page that never stops, or never stops asking, does not leave the site's other tabs hanging", async () => {
+test("closing a page that never stops, or never stops asking, does not leave the site's other tabs hanging or deaf", async () => {
   const app = await sharedApp('https://alpha.test/page?title=Other');
   const frame = await app.window();
   const other = await app.tab('Other');
+  await other.run('onkeydown = ({ key }) => { document.title = key; }; 0');
   for (const [name, script] of [
     ['Asks', "for (;;) alert('Again')"],
+    ['Later', "const ask = () => { alert('Again'); setTimeout(ask); }; ask()"],
     ['Busy', 'for (;;);'],
   ] as const) {
     app.launch([`https://alpha.test/page?title=${name}`]);
@@ -84,7 +86,9 @@ test("closing a page that never stops, or never stops asking, does not leave the
     );
     await frame.press('Control+w');
     await frame.until("document.querySelectorAll('.guest-frame').length === 1");
-    expect(await other.run('document.title')).toBe('Other');
+    await other.hasKeyboard();
+    await other.press(name[0]!);
+    await other.until(`document.title === '${name[0]}'`);
   }
 });
 
