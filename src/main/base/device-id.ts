@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { quibDir } from './paths.ts';
@@ -7,9 +7,16 @@ const OTHERS = 0o077;
 
 /**
  * The id by which the service knows this device. The first call makes it. When the disk refuses to keep the id, the next call makes
- * another.
+ * another. Files that were copied to another machine, or that two systems share, give each machine an id of its own: with one for both,
+ * neither would see the other or be asked to let it in.
  */
-export function deviceId(file = join(quibDir(), 'device-id')): string {
+export function deviceId(file = join(quibDir(), 'device-id'), machine = thisMachine()): string {
+  const first = machine && kept(`${file}-of`, machine);
+  return kept(first === machine ? file : `${file}-${machine}`, randomBytes(16).toString('base64url').slice(0, 21));
+}
+
+/** What the file says. A new one says `text`. */
+function kept(file: string, text: string): string {
   try {
     const known = readFileSync(file, 'utf8').trim();
     if (known) {
@@ -17,16 +24,25 @@ export function deviceId(file = join(quibDir(), 'device-id')): string {
       return known;
     }
   } catch {
-    /* there is no id yet */
+    /* there is no such file yet */
   }
-  const id = randomBytes(16).toString('base64url').slice(0, 21);
   try {
     mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(file, id, { mode: 0o600 });
+    writeFileSync(file, text, { mode: 0o600 });
   } catch {
-    /* the id could not be kept: the next call makes another */
+    /* the text could not be kept: the next call has another */
   }
-  return id;
+  return text;
+}
+
+/** A name for this machine, from which its own id cannot be told. Empty where the system has none. */
+function thisMachine(): string {
+  try {
+    const id = readFileSync('/etc/machine-id', 'utf8').trim();
+    return id && createHash('sha256').update(`quib-vantle:${id}`).digest('hex').slice(0, 12);
+  } catch {
+    return '';
+  }
 }
 
 /** Older versions let every user of the machine read it. */
