@@ -16,6 +16,8 @@ import { DeviceHosts } from './device-hosts.ts';
 import { fpTag, verifyFpTag } from './proxy-crypto.ts';
 import { loadProxyPrefs, proxyDeviceLabel } from './proxy-prefs.ts';
 
+export { proxyDeviceLabel } from './proxy-prefs.ts';
+
 const hosts = perShell(
   (shell) =>
     new DeviceHosts({

@@ -3,7 +3,6 @@
  * works by it.
  */
 import { createHash } from 'node:crypto';
-import { hostname } from 'node:os';
 import { join } from 'node:path';
 import type { Window } from '../../platform/index.ts';
 import type { Toast } from '../../shared/records.ts';
@@ -14,6 +13,7 @@ import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { NotSignedIn, ServiceSocket } from '../base/service-socket.ts';
 import { attachDebugLog, configureDebugSession, ulog } from '../base/ulog.ts';
 import { dockStore } from '../dock/index.ts';
+import { proxyDeviceLabel } from '../hosting/index.ts';
 import type { Identity } from '../identities/index.ts';
 import { toastClicks } from '../notices/index.ts';
 import type { Shell } from '../shell/index.ts';
@@ -323,7 +323,7 @@ export class AccountSync {
     if (!this.#storage) return;
     const session = {
       platform: PLATFORMS[process.platform] ?? 'linux',
-      name: hostname(),
+      name: proxyDeviceLabel(),
       warmTabs: dockStore(this.#shell, this.#identity.id).tabs.length,
       bgTasks: this.#identity.kind === 'default' ? runningTasks(this.#shell) : 0,
       appVersion: this.#shell.version,
