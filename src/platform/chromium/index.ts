@@ -1,10 +1,6 @@
 /** The platform on the system's Chromium. `createPlatform` starts the engine and installs the chrome page where needed. */
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { GUEST_NAME, type PageRoom } from '../../shared/guest-wire.ts';
-import { HOST_WORLD } from '../../shared/host-wire.ts';
-import { toEngineAddress } from '../../shared/own-address.ts';
-import type { ChromeBoot } from '../../shared/records.ts';
+import type { PageRoom } from '../../shared/guest-wire.ts';
 import { isTrustedOrigin, type Settings, trustOf } from '../../shared/settings.ts';
 import type { Channels } from '../channels.ts';
 import type { ContentsRegistry } from '../contents.ts';
@@ -14,7 +10,7 @@ import type { Source } from '../events.ts';
 import type { Pictures } from '../pictures.ts';
 import type { Sessions } from '../session.ts';
 import type { OpenUnseen } from '../unseen.ts';
-import type { ShellWindowOptions, Windows } from '../window.ts';
+import type { Windows } from '../window.ts';
 import { PageChannels } from './channels.ts';
 import { Brands } from './brands.ts';
 import { componentsOf } from './components.ts';
@@ -27,7 +23,7 @@ import { EngineHost } from './engine-host.ts';
 import { serveFilmMenus } from './film-menu.ts';
 import { hearFound } from './find.ts';
 import { Guests } from './guests.ts';
-import { type HeadStart, type HeadStartOptions, SHELL_PAGE, startAhead } from './head-start.ts';
+import { type HeadStart, type HeadStartOptions, startAhead } from './head-start.ts';
 import { HiddenPages } from './hidden-pages.ts';
 import { layOver } from './page-over.ts';
 import { preparePage } from './page-window.ts';
@@ -49,9 +45,10 @@ import { servePointerLocks } from './pointer-lock.ts';
 import { serveScreenShares } from './screen-share.ts';
 import { serveSecurityKeys } from './security-keys.ts';
 import { type PartitionSession, PartitionSessions } from './session.ts';
+import { prepareShell } from './shell-window.ts';
 import { prepareSmall } from './small-window.ts';
 import { startUnseen } from './unseen/browser.ts';
-import { EngineWindows, type Launch } from './windows.ts';
+import { EngineWindows } from './windows.ts';
 
 export type ChromiumOptions = HeadStartOptions & {
   settings: Settings;
@@ -87,6 +84,7 @@ export type ChromiumPlatform = {
 export async function createChromium(options: ChromiumOptions): Promise<ChromiumPlatform> {
   const { userData, dist, settings } = options;
   const profile = join(userData, 'engine');
+  const send: Send = (method, params) => host.connection.send(method, params);
   const ahead = options.ahead ?? (await startAhead(options));
   const scriptText = readPageScripts(dist);
   const channels = new PageChannels({
@@ -138,7 +136,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   serveKeyboardLayout(channels);
   serveSecurityKeys(channels);
   serveFilmMenus(channels, scriptText);
-  serveMidi(channels, (method, params) => host.connection.send(method, params));
+  serveMidi(channels, send);
   const roomFile = options.storedFile(join(profile, 'vantle-room'));
   const guests = new Guests(pages, channels, {
     room: readRoom(roomFile),
@@ -158,7 +156,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const downloads = new Downloads({
     folder: join(profile, 'vantle-downloads'),
     desk: join(profile, 'vantle-downloaded'),
-    send: (method, params) => host.connection.send(method, params),
+    send,
     source(frameId) {
       const of = (contents: Page | null) => {
         const session = contents?.session ?? pages.onlySession();
@@ -173,23 +171,18 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   });
   host.on('download', (method, params) => downloads.heard(method, params));
   const tellBrands = () =>
-    void host.connection.send('Browser.getVersion').then(
+    void send('Browser.getVersion').then(
       (version) => brands.started(version),
       () => {}, // the engine has ended
     );
-  host.on('restarted', () => {
-    downloads.start();
-    tellBrands();
-  });
-  const send: Send = (method, params) => host.connection.send(method, params);
   const loopback = new LetSites(send, 'loopback-network');
   const network = new LetSites(send, 'local-network');
   const speakers = new LetSites(send, 'speaker-selection');
   pages.localNetwork = new LocalNetwork([loopback, network]);
   host.on('restarted', () => {
-    loopback.restarted();
-    network.restarted();
-    speakers.restarted();
+    downloads.start();
+    tellBrands();
+    for (const sites of [loopback, network, speakers]) sites.restarted();
   });
   host.on('detached', (targetId) => {
     pages.left(targetId);
@@ -205,48 +198,13 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     throw error;
   }
 
-  const prepareShell = ({ identity, session, maxLive, background, first }: ShellWindowOptions, frame: Page): Launch => {
-    // Made while the engine comes up, since the window's page waits for all that it is told.
-    const source = inTopFrame(
-      scriptText('shell-window', options.shortcuts ?? true),
-      readFileSync(join(dist, 'bridge-script.js'), 'utf8'),
-    );
-    const prepare = (send: Send) => {
-      const boot: ChromeBoot = {
-        identity,
-        settings,
-        maxLive,
-        os: process.platform,
-        theme: theme(),
-        first: first?.(),
-        partition: sessions.of(session.partition).enginePartition,
-      };
-      rememberTheme(profile, theme());
-      send('Page.enable');
-      send('Emulation.setDefaultBackgroundColorOverride', { color: toColor(background()) }); // instead of a white flash
-      const url = boot.first?.url;
-      const start = url && {
-        url,
-        src: toEngineAddress(url),
-        token: GUEST_NAME + crypto.randomUUID(),
-        partition: boot.partition,
-      };
-      // Announced here, since the engine shows the first page before anybody in the window can say whose it is.
-      if (start) guests.announce(start.token, { owner: frame, page: null, wanted: start.url, room: guests.room });
-      send('Page.addScriptToEvaluateOnNewDocument', {
-        source: inTopFrame(
-          `Object.defineProperty(globalThis, 'vantleBoot', { value: ${JSON.stringify(boot)} })`,
-          ...filters.sources,
-          start ? scriptText('first-page', start) : '',
-        ),
-      });
-      send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source });
-    };
-    return { path: SHELL_PAGE, prepare };
-  };
   const windows = new EngineWindows(pages, channels, host.launch, {
     smallSession: sessions.default,
-    prepareShell,
+    prepareShell: (shell, frame) =>
+      prepareShell(shell, frame, {
+        ...{ dist, profile, settings, theme, scriptText, sessions, guests, filters },
+        shortcuts: options.shortcuts ?? true,
+      }),
     prepareSmall: (small) => prepareSmall(small, theme(), scriptText),
     preparePage(page, frame, shows) {
       const { launch, token } = preparePage(page, frame.session.enginePartition, theme(), scriptText);
@@ -271,7 +229,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   EncodedPicture.redraw = (bytes, drawing) => redraw(runOnOwnPage, bytes, drawing);
 
   const processes: ChromiumPlatform['processes'] = async () => {
-    const { processInfo } = await host.connection.send('SystemInfo.getProcessInfo');
+    const { processInfo } = await send('SystemInfo.getProcessInfo');
     return processInfo.map(({ id, type, cpuTime }: Fields) => ({ pid: id, type, cpuTime }));
   };
   return {
@@ -288,7 +246,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     channels,
     pictures: enginePictures,
     async openUnseen({ proxy }) {
-      const { userAgent } = await host.connection.send('Browser.getVersion');
+      const { userAgent } = await send('Browser.getVersion');
       return startUnseen({
         profile: join(userData, 'unseen-engine'),
         program: options.program,
@@ -315,17 +273,4 @@ function readRoom(file: StoredFile): PageRoom | null {
   } catch {
     return null; // the first start
   }
-}
-
-/**
- * The engine puts a blank frame into each element that shows a page. Nothing of ours has to run there, and what stands in a
- * function that is called later is not even compiled.
- */
-const inTopFrame = (...scripts: string[]): string =>
-  `if (top === globalThis) { const run = () => { ${scripts.join(';\n')}\n}; run(); }`; // a script may end with a comment
-
-/** "#rrggbb" as the engine wants it. */
-function toColor(text: string): { r: number; g: number; b: number } {
-  const value = Number.parseInt(text.slice(1), 16);
-  return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 };
 }
