@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { hostname, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { isPageGone } from '../errors.ts';
 import type { Window } from '../window.ts';
 import { Connection } from './connection.ts';
@@ -163,9 +163,20 @@ test('no engine is left when the main process is killed', async () => {
 test.each([
   [
     'a profile in use',
-    (profile: string) => symlinkSync(`${hostname()}-${process.ppid}`, join(profile, 'SingletonLock')),
+    (profile: string) => {
+      const code = 'setTimeout(() => {}, 60_000)';
+      const other = spawn(process.execPath, ['-e', code, '--', `--user-data-dir=${profile}`]);
+      onTestFinished(() => void other.kill());
+      symlinkSync(`${hostname()}-${other.pid}`, join(profile, 'SingletonLock'));
+    },
     {},
     /in use by another running browser/,
+  ],
+  [
+    'a program that ends at once, not the lock of a crash whose number is that of another program by now,',
+    (profile: string) => symlinkSync(`${hostname()}-${process.ppid}`, join(profile, 'SingletonLock')),
+    { version: '' },
+    /ended right after its start/,
   ],
   ['an old version', () => {}, { version: '120.0.1.2' }, /Chromium 120\.0\.1\.2 is too old/],
   ['a program that ends at once', () => {}, { version: '' }, /ended right after its start/],

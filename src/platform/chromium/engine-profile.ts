@@ -13,7 +13,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { homedir, hostname } from 'node:os';
+import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
@@ -145,10 +145,14 @@ export async function waitForProfile(profile: string): Promise<void> {
   clearRemains(profile);
 }
 
-/** An engine that was killed leaves a folder with a socket among the system's temporary files; a link in the profile leads there. */
+/**
+ * An engine that was killed leaves its lock, and a folder with a socket among the system's temporary files; a link in the profile leads there.
+ * The next engine would take whoever has the number in the lock by then for a hanging one, and end that.
+ */
 export function clearRemains(profile: string): void {
   if (holderOf(profile) !== null) return;
   try {
+    rmSync(join(profile, 'SingletonLock'), { force: true });
     const folder = dirname(readlinkSync(join(profile, 'SingletonSocket')));
     for (const name of ['SingletonCookie', 'SingletonSocket']) rmSync(join(folder, name), { force: true });
     rmdirSync(folder);
@@ -157,17 +161,20 @@ export function clearRemains(profile: string): void {
   }
 }
 
-/** The process that uses the profile, or null. A lock that a crash left is taken over by the engine itself. */
+/** The engine that uses the profile, or null. It runs on this machine, whose main process has locked the folder around the profile. */
 function holderOf(profile: string): number | null {
-  let lock: string;
   try {
-    lock = readlinkSync(join(profile, 'SingletonLock')); // "host-pid"
+    const [, pid] = /-(\d+)$/.exec(readlinkSync(join(profile, 'SingletonLock'))) ?? []; // after the name of the machine
+    return isEngineOf(profile, Number(pid)) ? Number(pid) : null;
   } catch {
     return null;
   }
-  const end = lock.lastIndexOf('-');
-  const pid = Number(lock.slice(end + 1));
-  return lock.slice(0, end) === hostname() && pid > 0 && !isRunning(pid) ? null : pid;
+}
+
+/** After a crash, and above all after a restart of the system, the number in the lock may be that of any program, or of a thread of one. */
+function isEngineOf(profile: string, pid: number): boolean {
+  if (process.platform !== 'linux') return pid > 0 && isRunning(pid);
+  return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(`--user-data-dir=${profile}`);
 }
 
 export function isRunning(pid: number): boolean {
