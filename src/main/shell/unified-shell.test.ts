@@ -155,6 +155,17 @@ test('every account that had windows at the end gets them back, that of the wind
   expect(after.shell.windows.active()).toBe(after.platform.opened[0]);
 });
 
+test('the page that the browser is started for lies behind none of the windows that come back', async () => {
+  const { userData, shell, platform, load } = setup();
+  const saved = { width: 700, height: 500 };
+  writeFileSync(join(userData, 'chrome-window-state.json'), JSON.stringify({ version: 4, windows: [saved, saved] }));
+  const asked = shell.openUnifiedShell({ externalUrl: 'https://alpha.test/' });
+  await turn();
+  for (const window of platform.opened) await load(window);
+  expect(platform.opened).toHaveLength(2);
+  expect(shell.windows.active()).toBe(asked);
+});
+
 test('a start that is cut short loses no window’s place', async () => {
   const { userData, shell } = setup();
   const saved = { x: 5, y: 6, width: 700, height: 500, maximized: true, view: { fullscreen: true } };

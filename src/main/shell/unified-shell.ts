@@ -115,7 +115,7 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
       forceNew: true,
       ...(last !== DEFAULT_LOCAL_ID && { profileId: last }),
     });
-    if (isStart) queueMicrotask(() => reopenAccounts(shell, first));
+    if (isStart) queueMicrotask(() => reopenAccounts(shell, first, Boolean(externalUrl || initialUrl)));
     return first;
   }
 
@@ -161,8 +161,11 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
   return context.win;
 }
 
-/** The other accounts that had windows when the program ended get theirs back as well, behind the one used last. */
-function reopenAccounts(shell: Shell, first: Window): void {
+/**
+ * The other accounts that had windows when the program ended get theirs back as well, behind the one used last. `isAwaited`: somebody waits
+ * for a page in the first window.
+ */
+function reopenAccounts(shell: Shell, first: Window, isAwaited: boolean): void {
   const { accounts, windows, env } = shell;
   const localIds = new Set([DEFAULT_LOCAL_ID, ...accounts.list().map((account) => account.localId)]);
   const closed = [...localIds].filter(
@@ -171,17 +174,16 @@ function reopenAccounts(shell: Shell, first: Window): void {
       windows.ofIdentity(localId).length === 0 &&
       wereOpen(layoutPath(shell, localId)),
   );
-  if (closed.length === 0) return;
   for (const localId of closed) shell.openAccountWindow(localId);
+  if (closed.length === 0 && !isAwaited) return;
   // The further windows of each account open in between, and the last one would stay in front.
-  queueMicrotask(() =>
-    windows
-      .all()
-      .at(-1)
-      ?.contents.once('finished-load', () => {
-        if (!first.destroyed) bringToFront(first, env);
-      }),
-  );
+  queueMicrotask(() => {
+    const last = windows.all().at(-1);
+    if (last === first) return;
+    last?.contents.once('finished-load', () => {
+      if (!first.destroyed) bringToFront(first, env);
+    });
+  });
 }
 
 const lastUsed = ({ accounts }: Shell): string => accounts.lastUsed()?.localId ?? DEFAULT_LOCAL_ID;
