@@ -56,11 +56,11 @@ export function reportInput({
 }): void {
   const first = { capture: true, passive: false } as const;
   /**
-   * When the address field or another tab was asked for last; 0 while keys are for this page. Until the keyboard has moved, letters may
-   * still arrive here, and once more when the engine moves it back and forth. We are told once it is this page's turn again, and get back
-   * the letters that came too late.
+   * Since when what is typed here is for another place, such as the address field or another tab; 0 while it is for this page. Until the
+   * keyboard has moved, letters may still arrive here, and once more when the engine moves it back and forth. We are told once it is this
+   * page's turn again, and get back the letters that came too late.
    */
-  let asked = 0;
+  let awaySince = 0;
   /** When somebody pressed the mouse in this document last. */
   let pressed = 0;
   /** A shortcut was heard too late. Keys pressed before this time were meant for what the shortcut would have shown, and do nothing. */
@@ -70,7 +70,7 @@ export function reportInput({
   const isForAddress = ({ target }: Event) => shortcuts && isService && (target as Element).matches?.(ADDRESS_FIELD);
   const askForField = (event: Event) => {
     report('quib:shortcut', 'focus-omni', time(event));
-    asked = time(event);
+    awaySince = time(event);
   };
   // Text that came without a key for each letter: pasted by mouse, dragged there, or put together from several keys.
   addEventListener('input', (event) => {
@@ -81,11 +81,12 @@ export function reportInput({
     field.value = '';
   });
   quibHost.on('quib:keep-keys', (closed) => {
-    if (Number(closed) > pastTime(asked)) asked = 0;
-  }); // otherwise the keyboard was asked for again
+    // or the user has gone on to yet another place since
+    if (Number(closed) > pastTime(awaySince)) awaySince = 0;
+  });
   quibHost.on('quib:send-keys', (since) => {
     if (Number(since) < pastTime(pressed)) return; // the user has come back here since
-    asked = Math.max(pastTime(asked), Number(since));
+    awaySince = Math.max(pastTime(awaySince), Number(since));
     const own = Number(since) - sharedTime(0); // by this document's clock
     for (const { key, time } of takeTypedSince(own)) report('quib:typed', { key, time: sharedTime(time) });
   });
@@ -107,11 +108,11 @@ export function reportInput({
         event.preventDefault();
         event.stopImmediatePropagation();
         report('quib:shortcut', command, time(event), wasKept(event));
-        asked = TAKES_KEYBOARD.has(command) ? time(event) : 0;
+        awaySince = TAKES_KEYBOARD.has(command) ? time(event) : 0;
         return;
       }
       const passed = passedOn(event);
-      const isAwaited = () => time(event) >= asked && time(event) < asked + TYPES_AHEAD_MS;
+      const isAwaited = () => time(event) >= awaySince && time(event) < awaySince + TYPES_AHEAD_MS;
       if (passed && beginsText(passed) && isForAddress(event) && !isAwaited()) askForField(event);
       const typed = isAwaited() ? passed : null;
       if (typed) {
@@ -124,9 +125,9 @@ export function reportInput({
       noteTyped(event);
       if (isLate(event) && (control || meta || alt || /^(F\d+|Escape)$/.test(key))) return; // the window's keys
       const presses = key === 'Enter' || key === ' ';
-      const pressed = { key: { key, meta, control, shift, alt, repeat }, ...(presses && whatLiesThere(event)) };
-      report('quib:input', 'keyDown', pressed, time(event));
-      if (windowKeys && opensWindow(event, isMac)) asked = time(event);
+      const details = { key: { key, meta, control, shift, alt, repeat }, ...(presses && whatLiesThere(event)) };
+      report('quib:input', 'keyDown', details, time(event));
+      if (windowKeys && opensWindow(event, isMac)) awaySince = time(event);
     },
     first,
   );
@@ -136,7 +137,7 @@ export function reportInput({
       shortcuts && event.isTrusted && !event.defaultPrevented && !isVoid(event) ? habitualCommand(event, isMac) : null;
     if (habit) {
       if (habit !== 'stop') event.preventDefault(); // Escape also closes what the page has open
-      if (TAKES_KEYBOARD.has(habit)) asked = time(event);
+      if (TAKES_KEYBOARD.has(habit)) awaySince = time(event);
       report('quib:shortcut', habit, time(event), wasKept(event));
     }
     const key = event.key.toLowerCase();
@@ -156,7 +157,7 @@ export function reportInput({
     (event) => {
       if (!event.isTrusted) return;
       if (isNavigationButton(event)) return event.preventDefault();
-      asked = 0; // whoever presses here means this page again
+      awaySince = 0; // whoever presses here means this page again
       pressed = time(event);
       report('quib:input', 'mouseDown', { button: event.button, ...whatLiesThere(event) }, time(event));
     },
@@ -184,8 +185,8 @@ export function reportInput({
   reportFocus();
   let told = 0;
   addEventListener('blur', ({ isTrusted }) => {
-    if (!isTrusted || !asked || asked === told) return;
-    told = asked;
+    if (!isTrusted || !awaySince || awaySince === told) return;
+    told = awaySince;
     report('quib:typed-all');
   });
 }
