@@ -105,11 +105,13 @@ export function linkDesktop(profile: string, theme: string): void {
   withoutTools(join(profile, NO_TOOLS_FOLDER), ['xdg-desktop-menu', 'xdg-icon-resource']);
 }
 
-/** A new window has the colour of the desktop's toolkit until its page is drawn. In the first start that is the desktop's own. */
+/**
+ * A new window has the colour of the desktop's toolkit until its page is drawn. In the first start that is the desktop's own. Tips, also those
+ * of pages, and what is selected in a file chooser keep theirs: their letters are white.
+ */
 function colorWindows(file: string, theme: string): void {
   if (theme !== 'light' && theme !== 'dark') return;
-  // The chosen file of a list keeps the colour that its name can be read on.
-  const style = `.background, .view:not(:selected), entry, textview, text { background: ${WINDOW_COLOR[theme]}; }\n`;
+  const style = `.background:not(tooltip), .view:not(:selected), entry, textview, text { background: ${WINDOW_COLOR[theme]}; }\n`;
   if (lstatSync(file, { throwIfNoEntry: false })?.isFile() && readFileSync(file, 'utf8') === style) return;
   writeFileSync(`${file}.new`, style);
   renameSync(`${file}.new`, file); // it may be a link to the user's own file
