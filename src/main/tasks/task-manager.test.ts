@@ -58,6 +58,26 @@ test('each site sees and reaches its own tasks alone', async () => {
   expect([tasks.enum(OTHER).tasks.length, tasks.enum(SITE).tasks.length, tasks.enum().tasks.length]).toEqual([0, 1, 1]);
 });
 
+test('who follows an id hears whatever task of the site gets it, before its start and after', async () => {
+  const { tasks, children } = manager();
+  const heard: unknown[] = [];
+  const stop = tasks.follow('a', (_, news) => heard.push(news), SITE);
+  tasks.follow('a', () => heard.push('of another site'), OTHER);
+  for (const data of [1, 2]) {
+    await tasks.start({ id: 'a', entry }, SITE);
+    children.at(-1)!.say({ t: 'event', event: 'said', data });
+  }
+  children.at(-1)!.say({ t: 'snapshot', snapshot: 'well' });
+  tasks.follow('a', (_, news) => heard.push(news), SITE)();
+  stop();
+  children.at(-1)!.say({ t: 'event', event: 'said', data: 3 });
+  expect(heard).toEqual([
+    { event: 'said', data: 1 },
+    { event: 'said', data: 2 },
+    { event: 'snapshot', data: 'well' },
+  ]);
+});
+
 test('calls are settled by their answer, their time or the end of the task', async () => {
   vi.useFakeTimers();
   const { tasks, children } = manager();
