@@ -495,6 +495,16 @@ test('a tab that is opened just as the page before it gets the keyboard takes wh
   await frame.until("document.querySelector('.cmdk input')?.value === 'hello'"); // the start page's field hands it over
 });
 
+test('F5 loads the page anew, also from a field that keeps its keys from the page', async () => {
+  const app = await sharedApp('https://alpha.test/note?title=Editor');
+  const page = await app.tab('Editor');
+  await page.hasKeyboard();
+  await page.run(`document.title = 'Old';
+    document.querySelector('textarea').addEventListener('keydown', (event) => event.stopPropagation()); 0`);
+  await page.press('F5'); // the engine would load the whole window anew
+  await page.until("document.title === 'Editor'");
+});
+
 test('an editor in a frame keeps the keyboard through the address field and other tabs', async () => {
   const app = await sharedApp('https://alpha.test/frames');
   const frame = await app.window();

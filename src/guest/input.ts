@@ -97,6 +97,7 @@ export function reportInput({
       addEventListener('keydown', hearLast);
       if (!event.isTrusted || event.key === 'Unidentified') return; // "Unidentified" carries an editing command of ours
       const { key, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, repeat } = event;
+      if (control || meta || alt || /^(F\d+|Browser.+)$/.test(key)) hearWhereItEnds(event);
       const command = shortcuts ? keyToCommand(event) : null;
       if (event.timeStamp < deafUntil || (command && isVoid(event))) {
         event.preventDefault();
@@ -146,6 +147,21 @@ export function reportInput({
       (control ? ENGINE_KEYS : ENGINE_PLAIN_KEYS).has(key) ||
       (event.shiftKey && (control ? ENGINE_SHIFT_KEYS.has(key) : key === 'escape')); // Shift+Escape shows its own task manager
     if (event.isTrusted && isEngines) event.preventDefault();
+  }
+
+  /**
+   * Many fields keep their keys from the rest of the page, though they do not use them all. The engine would carry out such a key: F5 loads
+   * the whole window anew, and all pages with it. So `hearLast` hears it from the element where it ends.
+   */
+  function hearWhereItEnds(event: KeyboardEvent): void {
+    const over = new AbortController();
+    const hear = (same: Event) => {
+      if (same.cancelBubble) hearLast(same as KeyboardEvent);
+    };
+    for (const place of event.composedPath())
+      for (const capture of [true, false])
+        if (place !== window) place.addEventListener('keydown', hear, { capture, signal: over.signal });
+    setTimeout(() => over.abort());
   }
 
   keepTypedOrder();
