@@ -495,12 +495,24 @@ test('a tab that is opened just as the page before it gets the keyboard takes wh
   await frame.until("document.querySelector('.cmdk input')?.value === 'hello'"); // the start page's field hands it over
 });
 
-test('F5 loads the page anew, also from a field that keeps its keys from the page', async () => {
+test('an editor uses keys of the browser itself, which has those that it leaves, also from a field that keeps its keys from the page', async () => {
   const app = await sharedApp('https://alpha.test/note?title=Editor');
+  const frame = await app.window();
   const page = await app.tab('Editor');
   await page.hasKeyboard();
-  await page.run(`document.title = 'Old';
-    document.querySelector('textarea').addEventListener('keydown', (event) => event.stopPropagation()); 0`);
+  await page.run(`document.querySelector('textarea').addEventListener('keydown', (event) => {
+    event.stopPropagation();
+    if (event.key !== '[') return;
+    event.preventDefault();
+    document.title = 'Shifted';
+  }); 0`);
+  await page.press('Control+[');
+  await page.until("document.title === 'Shifted'");
+  await page.press('Control+f');
+  await frame.until("document.activeElement.matches('.find-bar input')");
+  await frame.press('Escape');
+  await page.hasKeyboard();
+  expect(await page.run('document.title')).toBe('Shifted');
   await page.press('F5'); // the engine would load the whole window anew
   await page.until("document.title === 'Editor'");
 });

@@ -1,7 +1,7 @@
-/** What the user presses. Only events that the engine vouches for count; the browser's shortcuts never reach the page. */
+/** What the user presses. Only events that the engine vouches for count; shortcuts that lead to another page never reach this one. */
 
 import type { FoundLink } from '../shared/guest-reports.ts';
-import { habitualCommand, keyToCommand, opensWindow, TAKES_KEYBOARD } from '../shared/keys.ts';
+import { habitualCommand, keyToCommand, opensWindow, PAGES_FIRST, TAKES_KEYBOARD } from '../shared/keys.ts';
 import { beginsText, letterKey, passedOn, wasKept } from '../shared/page-key.ts';
 import { pastTime, sharedTime } from '../shared/press-time.ts';
 import { report } from './report.ts';
@@ -105,7 +105,7 @@ export function reportInput({
         deafUntil = Math.max(deafUntil, performance.now());
         return;
       }
-      if (command) {
+      if (command && !PAGES_FIRST.has(command)) {
         event.preventDefault();
         event.stopImmediatePropagation();
         report('quib:shortcut', command, time(event), wasKept(event));
@@ -134,12 +134,12 @@ export function reportInput({
   );
   // Hears each key after all others, so that a page that uses the key has had it.
   function hearLast(event: KeyboardEvent): void {
-    const habit =
-      shortcuts && event.isTrusted && !event.defaultPrevented && !isVoid(event) ? habitualCommand(event, isMac) : null;
-    if (habit) {
-      if (habit !== 'stop') event.preventDefault(); // Escape also closes what the page has open
-      if (TAKES_KEYBOARD.has(habit)) awaySince = time(event);
-      report('quib:shortcut', habit, time(event), wasKept(event));
+    const isLeft = shortcuts && event.isTrusted && !event.defaultPrevented && !isVoid(event);
+    const command = isLeft ? (keyToCommand(event) ?? habitualCommand(event, isMac)) : null;
+    if (command) {
+      if (command !== 'stop') event.preventDefault(); // Escape also closes what the page has open
+      if (TAKES_KEYBOARD.has(command)) awaySince = time(event);
+      report('quib:shortcut', command, time(event), wasKept(event));
     }
     const key = event.key.toLowerCase();
     const control = event.ctrlKey || event.metaKey;

@@ -38,6 +38,23 @@ export function keyToCommand({ key, metaKey, ctrlKey, shiftKey }: ShortcutKey): 
   return table[name] ?? null;
 }
 
+/**
+ * Editors and other web apps have uses of their own for these keys: Ctrl+[ shifts a line there, and going back would lose the text. So a
+ * page comes first, and the browser has what it leaves.
+ */
+export const PAGES_FIRST: ReadonlySet<string> = new Set([
+  'back',
+  'forward',
+  'find',
+  'print',
+  'split',
+  'open-feedback',
+  'open-settings',
+  'toggle-sidebar-side',
+  'hibernate-others',
+  'show-tab-in-window',
+]);
+
 /** After these the user means another place than the page where they are pressed. */
 export const TAKES_KEYBOARD: ReadonlySet<string> = new Set([
   'command-palette',
