@@ -5,7 +5,7 @@ import { windowCommands } from './commands.ts';
 import { fieldCommands } from './fields.ts';
 import { offerWayOut } from './hanging.ts';
 import { closeWindow } from './leaving.ts';
-import { followWindowKeys } from './window-keys.ts';
+import { followWindowKeys, isReload } from './window-keys.ts';
 
 export { closedWindows } from './closed-window-commands.ts';
 export { closeWindow, holdsWork, lastLooks, mayClose, mayQuit, savePages } from './leaving.ts';
@@ -18,7 +18,9 @@ export const windows: Capability = {
     const { shell, win } = context;
     followWindowKeys(context, win.contents);
     offerWayOut(context);
-    win.on('close-refused', () => void closeWindow(shell, win));
+    win.on('close-refused', () => {
+      if (!isReload(context)) void closeWindow(shell, win);
+    });
   },
   guestAttached: followWindowKeys,
   popupOpened: followWindowKeys,
