@@ -70,7 +70,7 @@ test('a download lands in the folder for downloads, leaves the page where it is,
   await frame.until("!document.querySelector('.popup-frame')"); // opened for the file alone
   await frame.until("!document.querySelector('[data-id=toast-downloads]')");
   expect(await frame.run("vantle.invoke('list-downloads')")).toMatchObject([
-    { path: join(app.downloads, 'notes (1).txt'), received: 2000 },
+    { path: join(app.downloads, 'notes (1).txt'), name: 'notes (1).txt', received: 2000 },
     { path: join(app.downloads, 'notes.txt') },
   ]);
   await page.run("document.getElementById('get').href = '/download?name=half.txt&size=900000&ms=500&broken'");
