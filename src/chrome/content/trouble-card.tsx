@@ -3,6 +3,7 @@ import { openedByKeyboard } from '../ui/overlay/focus.ts';
 import { SiteAddress } from '../ui/site-address.tsx';
 import type { Trouble } from './page-trouble.ts';
 
+const NO_NAME = 'No server of this name was found. It may be misspelt, or there is no connection to the internet.';
 /** Words for the engine's error numbers. An error that is not listed is shown by its number. */
 const REASONS: Record<number, string> = {
   [-7]: 'The server took too long to answer.',
@@ -11,13 +12,13 @@ const REASONS: Record<number, string> = {
   [-101]: 'The connection was reset.',
   [-102]: 'The server refused the connection.',
   [-104]: 'No connection to the server could be made.',
-  [-105]: 'There is no server of this name.',
+  [-105]: NO_NAME,
   [-106]: 'This computer is not connected to a network.',
   [-107]:
     'The server knows no secure connection. Without one, others on the way can read and change what it sends. Routers and printers at home are often like this.',
   [-109]: 'The server cannot be reached.',
   [-118]: 'The server took too long to answer.',
-  [-137]: 'There is no server of this name.',
+  [-137]: NO_NAME,
   [-302]: 'This address is for another program, not for a page.',
   [-310]: 'The page leads back to itself again and again.',
   [-324]: 'The server sent nothing.',
