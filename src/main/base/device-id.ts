@@ -7,10 +7,9 @@ const OTHERS = 0o077;
 
 /**
  * The id by which the service knows this device. The first call makes it. When the disk refuses to keep the id, the next call makes
- * another. Files that were copied to another machine, or that two systems share, give each machine an id of its own: with one for both,
- * neither would see the other or be asked to let it in.
+ * another. With `machine`, files that were copied to another machine, or that two systems share, have an id for each.
  */
-export function deviceId(file = join(quibDir(), 'device-id'), machine = thisMachine()): string {
+export function deviceId(file = join(quibDir(), 'device-id'), machine = ''): string {
   const first = machine && kept(`${file}-of`, machine);
   return kept(first === machine ? file : `${file}-${machine}`, randomBytes(16).toString('base64url').slice(0, 21));
 }
@@ -35,8 +34,8 @@ function kept(file: string, text: string): string {
   return text;
 }
 
-/** A name for this machine, from which its own id cannot be told. Empty where the system has none. */
-function thisMachine(): string {
+/** Names this machine without telling its own id. Empty where the system has none. */
+export function thisMachine(): string {
   try {
     const id = readFileSync('/etc/machine-id', 'utf8').trim();
     return id && createHash('sha256').update(`quib-vantle:${id}`).digest('hex').slice(0, 12);
