@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { inOrder } from './devices/use-devices.ts';
 import { clearRange } from './history.tsx';
 import { orderTaskRows } from './task-manager.tsx';
 
@@ -19,4 +20,14 @@ test('a time range ends now; today began at the local midnight', () => {
   expect(clearRange('hour', now)).toEqual({ from: new Date(2026, 4, 3, 9, 30).getTime(), to: now });
   expect(clearRange('today', now)).toEqual({ from: new Date(2026, 4, 3).getTime(), to: now });
   expect(clearRange('all', now)).toBeNull();
+});
+
+test('the tabs of another device stand as in its sidebar, wherever they were opened last', () => {
+  const tab = (id: string, app: string, order: number) => [id, { id, app, order, url: '', title: '' }] as const;
+  const tabs = new Map([tab('loose', 'ungrouped', 1), tab('second', 'group', 3), tab('first', 'group', 2)]);
+  const apps = [
+    { id: 'group', title: 'Work' },
+    { id: 'ungrouped', title: '' },
+  ];
+  expect(inOrder(tabs, apps).map(({ id }) => id)).toEqual(['first', 'second', 'loose']);
 });

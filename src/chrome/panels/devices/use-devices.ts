@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import type { DeviceList, DeviceTab } from '../../../shared/bridge/sync.ts';
+import type { DeviceList, DeviceSnapshot, DeviceTab } from '../../../shared/bridge/sync.ts';
 import { ask } from '../../host/vantle.ts';
 
 /**
@@ -28,6 +28,7 @@ export function useDeviceTabs(sessionId: string): { tabs: DeviceTab[] | null; er
 /** Thousands of tabs come in parts, and later only what changed: a window must not stand still for it. */
 function followTabs(sessionId: string, show: (now: { tabs: DeviceTab[]; error: string }) => void): () => Promise<void> {
   const known = new Map<string, DeviceTab>();
+  let apps: DeviceSnapshot['apps'] = [];
   let since = 0;
   let isAsking = false;
   let isWanted = false;
@@ -39,7 +40,7 @@ function followTabs(sessionId: string, show: (now: { tabs: DeviceTab[]; error: s
       isWanted = false;
       const answer = await ask('sessions-snapshot', { sessionId, since });
       if (!answer || 'ok' in answer) {
-        show({ tabs: sorted(known), error: 'This device could not be read.' });
+        show({ tabs: inOrder(known, apps), error: 'This device could not be read.' });
         break;
       }
       if (answer.whole) known.clear();
@@ -48,13 +49,19 @@ function followTabs(sessionId: string, show: (now: { tabs: DeviceTab[]; error: s
       const isFirst = since === 0;
       since = answer.version;
       isWanted ||= answer.more;
-      if (isFirst || !answer.more) show({ tabs: sorted(known), error: answer.error ?? '' });
+      apps = answer.apps;
+      if (isFirst || !answer.more) show({ tabs: inOrder(known, apps), error: answer.error ?? '' });
     }
     isAsking = false;
   };
 }
 
-const sorted = (tabs: Map<string, DeviceTab>) => [...tabs.values()].sort((a, b) => a.order - b.order);
+/** As in the sidebar there: the apps with their tabs, then the groups, then the others. */
+export function inOrder(tabs: Map<string, DeviceTab>, apps: DeviceSnapshot['apps']): DeviceTab[] {
+  const places = new Map(apps.map(({ id }, place) => [id, place]));
+  const placeOf = ({ app }: DeviceTab) => places.get(app) ?? apps.length;
+  return [...tabs.values()].sort((a, b) => placeOf(a) - placeOf(b) || a.order - b.order);
+}
 
 function useNews(sessionId: string | null, load: () => Promise<void>): void {
   useEffect(() => {
