@@ -11,6 +11,8 @@ import { keepTypedOrder, noteTyped, takeTypedSince } from './typed-order.ts';
 const ENGINE_KEYS = new Set([...'nosuhegqjptwrfd+=-0123456789', 'tab', 'f4', 'f5', 'pageup', 'pagedown']);
 /** Further ones with Ctrl and Shift; without Shift they edit text. */
 const ENGINE_SHIFT_KEYS = new Set(['a', 'b', 'c', 'i', 'delete']);
+/** With Alt they open a menu of the engine's own, in which one could uninstall the browser. */
+const ENGINE_ALT_KEYS = new Set(['e', 'f']);
 const ENGINE_PLAIN_KEYS = new Set([
   'f1',
   'f3',
@@ -145,6 +147,7 @@ export function reportInput({
     const control = event.ctrlKey || event.metaKey;
     const isEngines =
       (control ? ENGINE_KEYS : ENGINE_PLAIN_KEYS).has(key) ||
+      (event.altKey && ENGINE_ALT_KEYS.has(key)) ||
       (event.shiftKey && (control ? ENGINE_SHIFT_KEYS.has(key) : key === 'escape')); // Shift+Escape shows its own task manager
     if (event.isTrusted && isEngines) event.preventDefault();
   }

@@ -25,7 +25,8 @@ const run: PageScripts['small-window'] = ({ title, body, style, theme, manner })
     const isEngines = event.shiftKey && (event.key === 'Delete' || event.key === 'Escape');
     const isEdit = control && !event.altKey && !isEngines && EDITS.includes(event.key);
     if (event.ctrlKey && event.key === 'w') send('close-window');
-    if (/^F\d+$/.test(event.key) || isEngines || (control && !isEdit)) event.preventDefault();
+    const isMenus = event.altKey && /^[ef]$/i.test(event.key); // the engine's own
+    if (/^F\d+$/.test(event.key) || isEngines || isMenus || (control && !isEdit)) event.preventDefault();
   });
   addEventListener('contextmenu', (event) => {
     if (!(event.target as Element).matches?.('input, textarea')) event.preventDefault();
