@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
+import { openTab } from './harness/page.ts';
 import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
@@ -90,6 +91,35 @@ test("closing a page that never stops, or never stops asking, does not leave the
     await other.press(name[0]!);
     await other.until(`document.title === '${name[0]}'`);
   }
+});
+
+test('a window, or a tab with a popup, that closes while a page in it asks something leaves the other pages of its site their keys', async () => {
+  const app = await sharedApp('https://alpha.test/page?title=Other');
+  const frame = await app.window();
+  const other = await app.tab('Other');
+  await other.run('onkeydown = ({ key }) => { document.title = key; }; 0');
+  const hears = async (key: string) => {
+    await other.hasKeyboard();
+    await other.press(key);
+    await other.until(`document.title === '${key}'`);
+  };
+  await openTab(frame, 'alpha.test/page?title=Opener');
+  const opener = await app.tab('Opener');
+  await opener.run("onclick = () => open('/page?title=Popup', '', 'width=300'); 0");
+  await opener.click('h1');
+  await (await app.tab('Popup')).run('setTimeout(alert); 0');
+  await frame.until("document.querySelector('.popup-frame .page-dialog')");
+  await frame.click('.tab.active', { button: 'middle' });
+  await hears('a');
+
+  await frame.press('Control+n');
+  const second = await app.window(1);
+  await openTab(second, 'alpha.test/page?title=Asks');
+  await (await app.tab('Asks')).run('setTimeout(alert); 0');
+  await second.until("document.querySelector('.page-dialog')");
+  await second.press('Control+Shift+w');
+  await expect.poll(() => app.windows()).toHaveLength(1);
+  await hears('b');
 });
 
 test('a page that never stops, or never stops asking, can be left for another address', async () => {

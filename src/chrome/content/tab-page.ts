@@ -305,7 +305,8 @@ export class TabPage {
     if (!this.hangs && !answerField(this.frame)) return end();
     // The engine would let the page's script go on in the process that the site's other tabs share, and these would hang too.
     this.frame.style.display = 'none';
-    await this.view.halt().finally(end);
+    for (const view of this.#views().reverse()) await view.halt(); // popups go with the page, and may ask something too
+    end();
   }
 
   #whenAttached(act: () => void): void {
