@@ -107,11 +107,13 @@ export function linkDesktop(profile: string, theme: string): void {
 
 /**
  * A new window has the colour of the desktop's toolkit until its page is drawn. In the first start that is the desktop's own. Tips, also those
- * of pages, and what is selected in a file chooser keep theirs: their letters are white.
+ * of pages, and what is selected in a file chooser keep theirs: their letters are white. The desktop itself may be dark where we are light.
  */
 function colorWindows(file: string, theme: string): void {
   if (theme !== 'light' && theme !== 'dark') return;
-  const style = `.background:not(tooltip), .view:not(:selected), entry, textview, text { background: ${WINDOW_COLOR[theme]}; }\n`;
+  const content = '.view:not(:selected), entry, textview, text';
+  const ink = theme === 'dark' ? 'white' : 'black';
+  const style = `.background:not(tooltip), ${content} { background: ${WINDOW_COLOR[theme]}; }\n${content} { color: ${ink}; }\n`;
   if (lstatSync(file, { throwIfNoEntry: false })?.isFile() && readFileSync(file, 'utf8') === style) return;
   writeFileSync(`${file}.new`, style);
   renameSync(`${file}.new`, file); // it may be a link to the user's own file
