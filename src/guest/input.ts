@@ -7,8 +7,11 @@ import { pastTime, sharedTime } from '../shared/press-time.ts';
 import { report } from './report.ts';
 import { keepTypedOrder, noteTyped, takeTypedSince } from './typed-order.ts';
 
-/** Keys with Ctrl that would make the engine's own window do something. The page may still use them. */
-const ENGINE_KEYS = new Set([...'nosuhegqjptwrfd+=-0123456789', 'tab', 'f4', 'f5', 'pageup', 'pagedown']);
+/**
+ * Keys with Ctrl that would make the engine's own window do something. The page may still use them. "0" is not among them: should the wheel
+ * have zoomed the whole window, it has its size back with that.
+ */
+const ENGINE_KEYS = new Set([...'nosuhegqjptwrfd+=-123456789', 'tab', 'f4', 'f5', 'pageup', 'pagedown']);
 /** Further ones with Ctrl and Shift; without Shift they edit text. */
 const ENGINE_SHIFT_KEYS = new Set(['a', 'b', 'c', 'i', 'delete']);
 /** With Alt they open a menu of the engine's own, in which one could uninstall the browser. */
@@ -252,6 +255,7 @@ function hearKeysInEmptyPage(): void {
 function zoomByWheel(): void {
   let turned = 0;
   const turn = (event: WheelEvent) => {
+    if (!event.ctrlKey) stop();
     if (!event.isTrusted || !event.ctrlKey || event.defaultPrevented) return;
     event.preventDefault();
     turned += event.deltaY;
@@ -260,11 +264,13 @@ function zoomByWheel(): void {
     report('quib:input', 'keyDown', { key }, time(event));
     turned = 0;
   };
+  const start = () => addEventListener('wheel', turn, { passive: false });
   const stop = () => removeEventListener('wheel', turn);
+  quibHost.on('quib:control', start); // another document has the keyboard
   addEventListener(
     'keydown',
     ({ key }) => {
-      if (key === 'Control') addEventListener('wheel', turn, { passive: false });
+      if (key === 'Control') start();
     },
     { capture: true, passive: true },
   );

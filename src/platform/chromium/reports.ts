@@ -40,6 +40,11 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     void from.send('quib:send-keys', time);
     if (!from.focused) void from.send('quib:keep-keys', sharedTime()); // it hears nothing more
   };
+  /** Ctrl is heard by the document that has the keyboard alone, and the wheel may turn over any other one. */
+  const tellOfControl = ({ session, window }: Page) => {
+    for (const page of session.pages)
+      if (page.window === window && (page.shown || page.kind === 'chrome')) void page.send('quib:control');
+  };
   hear('quib:title', (page, frame, title) => frame.top && page.told('title', title));
   hear('quib:favicons', (page, frame, icons) => frame.top && page.told('favicons', icons));
   hear('quib:fullscreen', (page, frame, on) => {
@@ -89,6 +94,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     page.presses.heard(type === 'keyDown');
     if (type === 'mouseDown') keyboard.pressed(page, frame);
     else if (details.key?.key === 'Tab') keyboard.tabbed(page);
+    else if (details.key?.key === 'Control' && !details.key.repeat) tellOfControl(page);
     page.told('input', { type, ...details });
   });
   hear('quib:written', (page) => page.told('written'));
