@@ -12,6 +12,7 @@ import type { DockApp } from '../../shared/records.ts';
 import { appTile } from '../ui/app-tile.ts';
 import { focusPage } from '../ui/focus-page.ts';
 import { LongList } from '../ui/long-list.tsx';
+import { elideMiddle } from '../ui/omni.ts';
 import { roveFocus } from '../ui/rove.ts';
 import { TileIcon } from '../ui/tile-icon.tsx';
 
@@ -111,7 +112,11 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
             );
           }}
         </LongList>
-        {candidates.length === 0 ? <p>No other tabs</p> : null}
+        {candidates.length > 0 ? null : apps.length === 0 && query.trim() ? (
+          <p>Press Enter to open “{elideMiddle(prettyUrl(query))}”</p>
+        ) : (
+          <p>No other tabs</p>
+        )}
         {apps.length > 0 ? <h2>Open an app fresh</h2> : null}
         {apps.map((app) => (
           <button type="button" key={app.id} onClick={() => pickApp(app)}>
