@@ -324,7 +324,7 @@ export class AccountSync {
     const session = {
       platform: PLATFORMS[process.platform] ?? 'linux',
       name: proxyDeviceLabel(),
-      warmTabs: dockStore(this.#shell, this.#identity.id).tabs.length,
+      warmTabs: dockStore(this.#shell, this.#identity.id).tabs.filter(({ savedUrl }) => !savedUrl).length,
       bgTasks: this.#identity.kind === 'default' ? runningTasks(this.#shell) : 0,
       appVersion: this.#shell.version,
     };

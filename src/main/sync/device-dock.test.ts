@@ -40,3 +40,18 @@ test('a window that asks on ends up with exactly the open tabs, whatever changed
   known.set('old', '');
   expect(later.since(since)).toMatchObject({ whole: true, more: false, tabs: [{ id: 'f' }] });
 });
+
+test('folders of saved pages stand behind what is open', () => {
+  const device = new DeviceTabs();
+  const app = (appId: string) => ({
+    appId,
+    type: 'group' as const,
+    order: 0,
+    pinned: false,
+    selectedTabId: '',
+    rev: '',
+  });
+  const saved = { ...tab('s'), appId: 'bookmarks', savedUrl: 'https://s.test/' };
+  device.take({ apps: [app('bookmarks'), app('a')], tabs: [saved, tab('b')] });
+  expect(device.since(0).apps.map(({ id }) => id)).toEqual(['a', 'bookmarks']);
+});

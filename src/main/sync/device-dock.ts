@@ -27,7 +27,13 @@ export class DeviceTabs {
   /** Takes the dock as it is now. Answers whether anything has changed. */
   take({ apps, tabs }: Pick<DeviceDock, 'apps' | 'tabs'>): boolean {
     const before = this.#version;
-    this.#apps = apps.map(({ appId, title, icon }) => ({
+    // As in the sidebar, folders of saved pages stand below what is open: there may be thousands of bookmarks.
+    const saving = new Set(tabs.filter(({ savedUrl }) => savedUrl).map(({ appId }) => appId));
+    const inOrder = [
+      ...apps.filter(({ appId }) => !saving.has(appId)),
+      ...apps.filter(({ appId }) => saving.has(appId)),
+    ];
+    this.#apps = inOrder.map(({ appId, title, icon }) => ({
       id: appId,
       title: title ?? '',
       ...(isShort(icon) && { icon }),
