@@ -39,21 +39,10 @@ export function keyToCommand({ key, metaKey, ctrlKey, shiftKey }: ShortcutKey): 
 }
 
 /**
- * Editors and other web apps have uses of their own for these keys: Ctrl+[ shifts a line there, and going back would lose the text. So a
- * page comes first, and the browser has what it leaves.
+ * Editors shift a line with these keys, and going back would lose the text. So a page comes first, and the browser has what it leaves. All other
+ * shortcuts are the browser's alone.
  */
-export const PAGES_FIRST: ReadonlySet<string> = new Set([
-  'back',
-  'forward',
-  'find',
-  'print',
-  'split',
-  'open-feedback',
-  'open-settings',
-  'toggle-sidebar-side',
-  'hibernate-others',
-  'show-tab-in-window',
-]);
+export const PAGES_FIRST: ReadonlySet<string> = new Set(['back', 'forward']);
 
 /** After these the user means another place than the page where they are pressed. */
 export const TAKES_KEYBOARD: ReadonlySet<string> = new Set([
