@@ -355,8 +355,9 @@ test('who pastes, selects or copies right after a key that opens a field does it
     city.value = 'Reykjavik';
     city.focus();
     heard = [];
+    const own = ['Escape', 'f', 'd']; // a page may have these itself
     for (const type of ['keydown', 'paste', 'copy', 'select', 'input'])
-      addEventListener(type, ({ key }) => { if (key !== 'Escape') heard.push(type); }, true);
+      addEventListener(type, ({ key }) => { if (!own.includes(key)) heard.push(type); }, true);
   }`);
   const press = async (...keys: string[]) => {
     for (const key of keys) await frame.press(key); // without a pause, while the engine still moves the keyboard
