@@ -36,4 +36,17 @@ test('a start shows the frame as it was left until the real one is there, which 
   next.showFrame();
   expect(pressed).toEqual(['t1']);
   expect([seen.isConnected, document.documentElement.dataset.waiting]).toEqual([false, undefined]);
+
+  for (const [tab, top] of [
+    [null, 40],
+    ['t2', 0], // is active only now, and the list has moved there
+  ] as const) {
+    const again = await start();
+    again.showLastPicture();
+    await vi.waitUntil(() => document.querySelector('.last-picture'));
+    root.innerHTML = '<div class="sb-scroll"></div>';
+    (await import('./scroll-place.ts')).isNewlyActive('sb-scroll', tab);
+    again.showFrame();
+    expect(root.firstElementChild!.scrollTop).toBe(top);
+  }
 });
