@@ -106,6 +106,11 @@ test('signing out leaves the other account; the last one ends on the sign-in pag
   const note = join(app.home, '.quib-browser/apps/notes.quibnet.test/diary');
   mkdirSync(dirname(note), { recursive: true });
   writeFileSync(note, 'dear');
+  const tools = join(app.home, '.quib-vantle/mcp');
+  mkdirSync(join(tools, 'oauth/calendar'), { recursive: true });
+  const calendar = { name: 'calendar', transport: 'http', url: 'https://beta.test', headers: { 'x-key': 'dear' } };
+  writeFileSync(join(tools, 'servers.json'), JSON.stringify({ servers: [calendar] }));
+  writeFileSync(join(tools, 'oauth/calendar/tokens.json'), 'dear');
   await app.start();
   await signIn(await app.tab('/oauth'), 'Ada');
   await (await app.window()).until("document.body.innerText.includes('Ada')");
@@ -141,6 +146,7 @@ test('signing out leaves the other account; the last one ends on the sign-in pag
   expect(readFileSync(grants, 'utf8')).not.toContain('notes');
   expect(existsSync(note)).toBe(false);
   await expect.poll(() => filesWith(join(app.home, '.quib-browser'), 'dear')).toEqual([]);
+  expect(filesWith(tools, 'dear')).toEqual([]); // the keys for their tool servers
   await app.stop();
   expect(filesWith(app.userData, 'zebra-ada')).toEqual([]);
   await app.start();

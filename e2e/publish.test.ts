@@ -1,7 +1,9 @@
+import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PublishCaptureAction, PublishStepResult } from '../src/shared/publish-steps.ts';
+import { signIn } from './harness/accounts.ts';
 import { type App, startApp } from './harness/app.ts';
 import { openTab, type Page, until } from './harness/page.ts';
 
@@ -202,3 +204,23 @@ test('the window of the code host ends where the sign-in leads back, or when the
   await until(async () => (await app.questions()) === 0, 'the end of the window');
   expect(await ask<string>(page, 'readCookie', 'user_session')).toMatch(/^\w+$/);
 }, 120_000);
+
+test('who deletes their data leaves the next person no sign-in at a provider', async () => {
+  await using app = await start('', { person: null, args: [] });
+  const provider = async (name: string) => {
+    await signIn(await app.tab('/oauth'), name);
+    await openTab(await app.window(), 'alpha.test/publisher?at=forms');
+    return app.tab('//beta.test/forms');
+  };
+  const theirs = await provider('Ada');
+  await theirs.run("document.cookie = 'provider=Ada; max-age=9999; secure'");
+  const frame = await app.window();
+  await frame.click('[data-id=sidebar-account]');
+  await frame.click('text=Sign out and delete my data…');
+  const exited = once(app.main, 'exit');
+  await (await app.question()).click('text=Delete');
+  await exited;
+  await app.stop();
+  await app.start();
+  expect(await (await provider('Bob')).run('document.cookie')).not.toContain('Ada');
+});

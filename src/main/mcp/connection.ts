@@ -13,7 +13,7 @@ import type { FileOAuthProvider } from './sign-in.ts';
 import { fetchFor } from './web.ts';
 
 export { UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js';
-export { FileOAuthProvider, signInFolder, startLoopback } from './sign-in.ts';
+export { FileOAuthProvider, startLoopback } from './sign-in.ts';
 
 /** Where the program belongs to a project, `confined` starts it there under that project's account. */
 export type PrepareSpawn = (

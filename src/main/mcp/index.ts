@@ -4,6 +4,7 @@ import { APP_CALLS } from '../../shared/calls/apps/index.ts';
 import { reaper } from '../base/reaper.ts';
 import type { Caller } from '../calls/index.ts';
 import { confineAt, requestRights } from '../daemon/index.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { type AppCalls, type Capability, perShell, type Shell, tell } from '../shell/index.ts';
 import { binariesRoot, bundledEnv, resolveBundledBinary, whenToolReady } from '../tools/index.ts';
 import { MCP_CATALOG } from './catalogue.ts';
@@ -58,6 +59,10 @@ export const mcp: Capability = {
   name: 'tool servers',
   start: (shell) => reaper.onSweep(() => managers.of(shell).dispose()),
   calls,
+  /** The servers have keys and sign-ins of whoever added them. Only apps of the first account use them. */
+  accountDeleted({ localId }, shell) {
+    if (localId === DEFAULT_LOCAL_ID) managers.of(shell).removeAll();
+  },
   commands: {
     'mcp-list': ({ shell }) => ({ servers: managers.of(shell).listServers() }),
     async 'mcp-remove'({ shell }, { name }) {

@@ -1,4 +1,5 @@
 /** The servers of tools that the user has, for all apps: kept in one file, each with one live connection at most. */
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
 import type {
@@ -31,6 +32,8 @@ type Pooled = { opening: Promise<Connection>; connection: Connection | null; end
 const storedServers = z.object({
   servers: z.array(z.looseObject({ name: z.string().min(1), transport: z.string().catch('http') })),
 });
+/** The folder in which each server's sign-in has one of its own. */
+const SIGN_INS = 'oauth';
 const SILENT_REDIRECT = 'http://127.0.0.1:0/callback';
 const never = new AbortController().signal;
 
@@ -81,6 +84,14 @@ export class McpManager {
     this.#registry().delete(name);
     this.#save();
     if (config.transport !== 'stdio') await (await this.#provider(config))?.forget();
+  }
+
+  /** For whoever comes next here: they get none of the servers, and no key or sign-in for one. */
+  removeAll(): void {
+    for (const name of this.#registry().keys()) this.#disconnect(name);
+    this.#registry().clear();
+    this.#save();
+    rmSync(join(this.#options.folder(), SIGN_INS), { recursive: true, force: true });
   }
 
   updateServer(name: string, config: McpServerConfig): McpAnswer {
@@ -162,7 +173,7 @@ export class McpManager {
     signal.addEventListener('abort', loopback.close);
     if (signal.aborted) loopback.close();
     const provider = new FileOAuthProvider({
-      folder: await this.#signInFolder(name),
+      folder: this.#signInFolder(name),
       server: config.url ?? '',
       redirectUrl: loopback.redirectUrl,
       open: openExternal,
@@ -236,15 +247,14 @@ export class McpManager {
     if (transport === 'stdio') return null;
     const { FileOAuthProvider } = await connections();
     return new FileOAuthProvider({
-      folder: await this.#signInFolder(name),
+      folder: this.#signInFolder(name),
       server: url,
       redirectUrl: SILENT_REDIRECT,
     });
   }
 
-  async #signInFolder(name: string): Promise<string> {
-    const { signInFolder } = await connections();
-    return signInFolder(this.#options.folder(), name);
+  #signInFolder(name: string): string {
+    return join(this.#options.folder(), SIGN_INS, name.replace(/[^A-Za-z0-9_-]/g, '_'));
   }
 
   #registry(): Map<string, McpServerConfig> {

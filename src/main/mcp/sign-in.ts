@@ -35,9 +35,6 @@ const FILES = { client: 'client.json', tokens: 'tokens.json', verifier: 'verifie
 const SERVER = 'server.json';
 const KEPT = { secret: true, indent: 2 } as const;
 
-export const signInFolder = (root: string, name: string): string =>
-  join(root, 'oauth', name.replace(/[^A-Za-z0-9_-]/g, '_'));
-
 export class FileOAuthProvider implements OAuthClientProvider {
   readonly #options: SignIn;
   readonly #state = randomBytes(16).toString('hex');

@@ -5,6 +5,7 @@
 import type { Caller } from '../calls/index.ts';
 import { requestRights } from '../daemon/index.ts';
 import { allowNextOf } from '../guard/index.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { type AppCalls, attachPageOver, type Capability, perShell, type Shell } from '../shell/index.ts';
 import { openLoginWindow } from './login-window.ts';
 import { ProviderPages, PUBLISH_PARTITION } from './provider-pages.ts';
@@ -53,4 +54,11 @@ const calls: AppCalls = {
   },
 };
 
-export const publish: Capability = { name: 'publishing', calls };
+export const publish: Capability = {
+  name: 'publishing',
+  calls,
+  /** The user's sign-ins at providers are the first account's, though they are kept apart from its pages. */
+  async releaseProfile({ id }, { platform }) {
+    if (id === DEFAULT_LOCAL_ID) await platform.sessions.of(PUBLISH_PARTITION).forget();
+  },
+};
