@@ -17,6 +17,14 @@ test('sites find what the engine has, and nothing that looks like tampering', as
   const page = await app.tab('title=Arrived');
   await frame.until("document.querySelector('.tab.active').innerText.includes('Arrived')");
 
+  // For a page in sight the engine would fall over: it has no place to show papers of a wallet, nor keys without a question.
+  await page.click({ x: 300, y: 300 });
+  for (const [wish, refusal] of Object.entries({
+    "{ digital: { requests: [{ protocol: 'openid4vp', data: {} }] } }": 'NotSupportedError',
+    "{ uiMode: 'immediate', password: true, publicKey: { challenge: new Uint8Array(9) } }": 'NotAllowedError',
+  }))
+    expect(await page.run(`navigator.credentials.get(${wish}).catch(({ name }) => name)`), wish).toBe(refusal);
+
   const found: Record<string, [expression: string, answer: unknown]> = {
     'functions of the engine': [
       `${GENUINE}.map(String)`,

@@ -63,6 +63,9 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     'IsolatedWebAppsWindowOpenPermissionServiceNotification', // it would tell of the first questions that the app opens windows
     'NetworkServiceDedicatedThread', // with a thread of its own in there, pages with hundreds of files load 7 % slower
     'SpareRendererForSitePerProcess', // a process kept ready, which no page in a partition of its own can take
+    // An embedded page that asks for a wallet's papers brings the whole engine down (seen in 156).
+    'WebIdentityDigitalCredentials',
+    'WebIdentityDigitalCredentialsCreation',
   ];
   return [
     '--remote-debugging-pipe', // the only way to talk to it, closed to other programs
