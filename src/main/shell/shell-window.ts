@@ -243,7 +243,7 @@ function followNavigationKeys(context: ShellWindowContext): void {
   disposables.defer(
     shell.platform.channels.listen(
       'quib:mouse-nav',
-      ({ contents }) => contents.window === win,
+      ({ contents }) => contents.window === win && contents.shown,
       ({ contents }, button) => run(mouseButtonToCommand(Number(button)), contents),
     ),
   );
