@@ -43,6 +43,10 @@ test('sites find what the engine has, and nothing that looks like tampering', as
     ],
     'the letters on the keys': ["navigator.keyboard.getLayoutMap().then((keys) => keys.get('KeyQ'))", 'q'],
     'Escape for games': ['navigator.keyboard.lock().then(() => navigator.keyboard.unlock()).then(() => true)', true],
+    'no accounts and payments that nobody would be asked for': [
+      "['IdentityCredential', 'PaymentRequest'].filter((name) => name in globalThis)",
+      [],
+    ],
     'a place for credentials': [
       `Promise.all([navigator.credentials.preventSilentAccess(), navigator.credentials.get({ password: true })])`,
       [null, null],

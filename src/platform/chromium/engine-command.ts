@@ -66,6 +66,9 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     // An embedded page that asks for a wallet's papers brings the whole engine down (seen in 156).
     'WebIdentityDigitalCredentials',
     'WebIdentityDigitalCredentialsCreation',
+    // The engine asks for an account or a payment in ordinary tabs alone. Without these, sites open a window or show a form instead.
+    'FedCm',
+    'WebPayments',
   ];
   return [
     '--remote-debugging-pipe', // the only way to talk to it, closed to other programs
