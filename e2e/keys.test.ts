@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { openTab, type Page, type Point, until } from './harness/page.ts';
@@ -83,7 +84,9 @@ test('words typed right after a press in the other half of a split are for that,
     frame.send('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 1 });
   // Presses wait for the frame, since the engine asks it what lies there. Keys do not.
   void frame.run('for (const end = Date.now() + 1000; Date.now() < end; );');
+  await delay(100); // it has begun
   const pressed = Promise.all([mouse('mousePressed'), mouse('mouseReleased')]);
+  await delay(20); // no hand is faster: within a tenth of a millisecond nobody could tell which came first
   await one.type('Oslo');
   await pressed;
   await expect.poll(() => text(two)).toBe('Oslo');
