@@ -91,7 +91,7 @@ export class PageWishes {
     const isOwn = await this.#guest.isAsking(text).catch(() => false);
     if (!isOwn || (page && from?.protocol !== 'about:' && from?.origin !== page.origin)) return dialog.cancel();
     // a question without an answer would keep the keys from all other pages of the window
-    if (!this.#guest.isThere()) return dialog.cancel();
+    if (this.rests || !this.#guest.isThere()) return dialog.cancel();
     const isLeaving = kind === 'confirm' && text === LEAVE_QUESTION;
     const answer = isLeaving
       ? (await askToLeave(element, url))
