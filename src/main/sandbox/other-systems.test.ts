@@ -157,11 +157,11 @@ test.each(systems)(
     system.refuses = true;
     await expect(setUp()).rejects.toThrow(said);
     expect(system.lines).toEqual(['question']);
-    expect([accounts.isSupported(), accounts.at(folder)]).toEqual([false, null]);
+    expect([accounts.platform, accounts.isSupported(), accounts.at(folder)]).toEqual([name, true, null]);
 
     system.refuses = false;
     await setUp();
-    expect([accounts.platform, accounts.isSupported(), accounts.at(folder)?.id]).toEqual([name, true, 'shop']);
+    expect(accounts.at(folder)?.id).toBe('shop');
     expect(system.passwords[0]).toMatch(/^(Q-)?[0-9a-f]{48}$/);
     expect([...system.lines, ...system.scripts].join()).not.toContain(system.passwords[0]);
     expect(system.lines.join('\n')).toMatch(
@@ -190,7 +190,7 @@ test.each(systems)(
     expect(accounts.at(folder)?.id).toBe('shop');
     system.refuses = false;
     await accounts.teardown('shop', app, agreed);
-    expect([accounts.find('shop'), system.accounts.size, accounts.isSupported()]).toEqual([null, 0, false]);
+    expect([accounts.find('shop'), system.accounts.size]).toEqual([null, 0]);
     if (name === 'macos')
       for (const script of system.scripts) expect((await run(['sh', '-nc', script])).stderr).toBe('');
   },
@@ -201,7 +201,7 @@ test.each(systems)('%s: an account whose programs nobody hears is not ready', as
   backend.buildSpawnWrapper = () => () => ({ argv: ['true'], env: {} });
   const accounts = new ProjectAccounts({ file: join(home, 'p.json'), own: [home], ours: [], tools: () => [], backend });
   await expect(accounts.initialize('shop', app, folder, async () => true)).rejects.toThrow('cannot READ your files');
-  expect([accounts.isSupported(), accounts.at(folder)]).toEqual([false, null]);
+  expect(accounts.at(folder)).toBeNull();
 });
 
 test('macOS: what lies beside the way to a project is closed, and a signal reaches all that a program has started', async () => {
