@@ -5,7 +5,7 @@ import { windowCommands } from './commands.ts';
 import { fieldCommands } from './fields.ts';
 import { offerWayOut } from './hanging.ts';
 import { closeWindow } from './leaving.ts';
-import { followWindowKeys, isReload } from './window-keys.ts';
+import { followWindowKeys, isByEngine } from './window-keys.ts';
 
 export { closedWindows } from './closed-window-commands.ts';
 export { closeWindow, holdsWork, lastLooks, mayClose, mayQuit, savePages } from './leaving.ts';
@@ -19,7 +19,7 @@ export const windows: Capability = {
     followWindowKeys(context, win.contents);
     offerWayOut(context);
     win.on('close-refused', () => {
-      if (!isReload(context)) void closeWindow(shell, win);
+      if (!isByEngine(context)) void closeWindow(shell, win);
     });
   },
   guestAttached: followWindowKeys,

@@ -11,15 +11,18 @@ const DEVELOPER_KEYS = new Set(['ctrl+alt+i', 'ctrl+shift+i', 'f12']);
 /** The key for "+" needs Shift on some keyboards. */
 const ZOOM: Record<string, 1 | -1 | 0> = { 'ctrl++': 1, 'ctrl+shift++': 1, 'ctrl+=': 1, 'ctrl+-': -1, 'ctrl+0': 0 };
 
-const RELOAD_MS = 1000;
-/** When F5 was pressed in a window last. */
-const reloads = new WeakMap<ShellWindowContext, number>();
+/** With these the engine itself would close the whole window, or load it anew. */
+const ENGINE_KEYS = /^((ctrl\+)?(shift\+)?(f5|browserrefresh)|ctrl\+(shift\+)?r|ctrl\+f4)$/;
+const ENGINE_MS = 1000;
+/** When such a key was pressed in a window last. */
+const pressedAt = new WeakMap<ShellWindowContext, number>();
 
 /**
- * Whether the engine has just tried to load the whole window anew. It does so when a page keeps F5 from everybody and does not use it. That
- * looks as if the user wanted to close the window.
+ * Whether it is the engine that has just tried to close the window. It does so when a page keeps one of its keys from everybody and does not
+ * use it. That looks as if the user wanted to close the window.
  */
-export const isReload = (context: ShellWindowContext): boolean => Date.now() - (reloads.get(context) ?? 0) < RELOAD_MS;
+export const isByEngine = (context: ShellWindowContext): boolean =>
+  performance.now() - (pressedAt.get(context) ?? Number.NEGATIVE_INFINITY) < ENGINE_MS;
 
 export function followWindowKeys(context: ShellWindowContext, page: Contents): void {
   if (process.platform === 'darwin') return;
@@ -34,7 +37,7 @@ function run(context: ShellWindowContext, page: Contents, { key, control, shift,
   const zoom = ZOOM[name];
   if (zoom === 0) resetZoom(shell);
   else if (zoom) stepZoom(shell, zoom);
-  else if (key === 'F5') reloads.set(context, Date.now());
+  else if (ENGINE_KEYS.test(name)) pressedAt.set(context, performance.now());
   else if (name === 'f11') win.setFullscreen(!win.fullscreen);
   else if (WINDOW_KEYS[name]) sendTypedTo(context, OPEN[WINDOW_KEYS[name]](context, { quiet: true }));
   else if (name === 'ctrl+shift+w') void closeWindow(shell, win);
