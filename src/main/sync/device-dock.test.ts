@@ -41,17 +41,13 @@ test('a window that asks on ends up with exactly the open tabs, whatever changed
   expect(later.since(since)).toMatchObject({ whole: true, more: false, tabs: [{ id: 'f' }] });
 });
 
-test('folders of saved pages stand behind what is open', () => {
+test('folders of saved pages stand behind what is open, also when a loose tab was a saved page once', () => {
   const device = new DeviceTabs();
-  const app = (appId: string) => ({
-    appId,
-    type: 'group' as const,
-    order: 0,
-    pinned: false,
-    selectedTabId: '',
-    rev: '',
-  });
-  const saved = { ...tab('s'), appId: 'bookmarks', savedUrl: 'https://s.test/' };
-  device.take({ apps: [app('bookmarks'), app('a')], tabs: [saved, tab('b')] });
-  expect(device.since(0).apps.map(({ id }) => id)).toEqual(['a', 'bookmarks']);
+  const app = (appId: string, type: 'group' | 'web') => {
+    return { appId, type, order: 0, pinned: false, selectedTabId: '', rev: '' };
+  };
+  const saved = (id: string, appId: string) => ({ ...tab(id), appId, savedUrl: 'https://s.test/' });
+  const apps = [app('bookmarks', 'group'), app('trip', 'group'), app('ungrouped', 'web')];
+  device.take({ apps, tabs: [saved('s', 'bookmarks'), saved('loose', 'ungrouped'), { ...tab('b'), appId: 'trip' }] });
+  expect(device.since(0).apps.map(({ id }) => id)).toEqual(['trip', 'ungrouped', 'bookmarks']);
 });

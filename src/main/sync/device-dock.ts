@@ -29,10 +29,8 @@ export class DeviceTabs {
     const before = this.#version;
     // As in the sidebar, folders of saved pages stand below what is open: there may be thousands of bookmarks.
     const saving = new Set(tabs.filter(({ savedUrl }) => savedUrl).map(({ appId }) => appId));
-    const inOrder = [
-      ...apps.filter(({ appId }) => !saving.has(appId)),
-      ...apps.filter(({ appId }) => saving.has(appId)),
-    ];
+    const holdsSaved = ({ appId, type }: (typeof apps)[number]) => Number(type === 'group' && saving.has(appId));
+    const inOrder = apps.toSorted((a, b) => holdsSaved(a) - holdsSaved(b));
     this.#apps = inOrder.map(({ appId, title, icon }) => ({
       id: appId,
       title: title ?? '',
