@@ -1,7 +1,7 @@
 /** One desktop window: its place and state as the engine has them, and what can be done with it. */
 import { setTimeout as delay } from 'node:timers/promises';
 import { Emitter } from '../events.ts';
-import type { Point, Rect, Window, WindowEvents } from '../window.ts';
+import type { Rect, Window, WindowEvents } from '../window.ts';
 import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
 
@@ -114,7 +114,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
    * Gives a window its own size that was opened out of sight while another one fills the screen. The engine has opened it in the same
    * state, and hears of that from the desktop only once the window is shown.
    */
-  async shrink(place: Point | null): Promise<void> {
+  async shrink(place: Partial<Rect> | null): Promise<void> {
     for (const end = performance.now() + SETTLE_MS; performance.now() < end; await delay(LOOK_MS)) {
       await this.refresh();
       if (!this.minimized && (this.maximized || this.bounds.width > this.#own.width)) break;
