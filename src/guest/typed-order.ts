@@ -6,8 +6,6 @@ import { type PageKey, passedOn, type TimedKey } from '../shared/page-key.ts';
 
 /** Longer than a letter is on its way. */
 const KEPT_MS = 3000;
-/** The engine blurs the times of events. No two keys are pressed within so little, so such letters come in their order. */
-const BLUR_MS = 1;
 
 const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'AltGraph', 'CapsLock', 'Control', 'Alt', 'Meta']);
 
@@ -36,7 +34,7 @@ function putInOrder(event: InputEvent): void {
   if (!event.isTrusted || !typed || event.data !== typed.letter) return;
   const { letter, time } = typed;
   last = last.filter((other) => time - other.time < KEPT_MS);
-  const place = last.findLastIndex((typed) => typed.time - time < BLUR_MS) + 1;
+  const place = last.findLastIndex((typed) => typed.time <= time) + 1;
   const later = last.slice(place).map((typed) => typed.letter);
   if (later.length > 0 && insertBefore(later.join(''), letter)) {
     event.preventDefault();
