@@ -120,8 +120,11 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
       if (!this.minimized && (this.maximized || this.bounds.width > this.#own.width)) break;
     }
     await this.#set({ windowState: 'normal' });
-    const { x, y, width, height } = { ...this.#own, ...place };
-    await this.#set({ left: x, top: y, width, height });
+    for (let asked: Rect | null = null; asked !== this.#own; ) {
+      asked = this.#own; // its page may ask for another height meanwhile
+      const { x, y, width, height } = { ...asked, ...place };
+      await this.#set({ left: x, top: y, width, height });
+    }
     await this.refresh();
   }
 

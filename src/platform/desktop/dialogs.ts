@@ -174,7 +174,8 @@ const ICONS = {
 
 const STYLE = `
 main { display: flex; flex-direction: column; }
-.text { flex: 0 1 auto; min-height: 56px; overflow: auto; display: flex; gap: 14px; padding: 8px 20px 22px; user-select: text; overflow-wrap: anywhere; }
+.text { flex: 0 1 auto; min-height: 56px; overflow: auto; display: flex; align-items: flex-start; gap: 14px; padding: 8px 20px 0; user-select: text; overflow-wrap: anywhere; }
+.text > :not(svg) { padding-bottom: 22px; } /* that of a box which scrolls does not count to its height */
 .text > div { min-width: 0; flex: 1; }
 svg { flex: none; width: 20px; height: 20px; fill: none; stroke: currentColor; stroke-width: 1.6; stroke-linecap: square; }
 h2 { font: 500 13px/20px "IBM Plex Mono", monospace; white-space: pre-wrap; }
