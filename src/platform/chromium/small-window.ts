@@ -86,14 +86,17 @@ export function placeOver(area: Rect, { width, height }: { width: number; height
   };
 }
 
-/** In the corner, where it covers little of a page that one goes on with. */
-export const placeAside = (area: Rect, { width, height }: { width: number; height: number }): Rect => ({
-  x: area.x + Math.max(0, area.width - width - ASIDE),
-  y: area.y + ASIDE,
-  width,
-  height,
-});
 const ASIDE = 24;
+/** In the corner, where it covers little of a page that one goes on with, and on the screen although the window may not be. */
+export function placeAside(area: Rect, screen: Rect, { width, height }: { width: number; height: number }): Rect {
+  const within = (wanted: number, start: number, room: number) => Math.max(start, Math.min(wanted, start + room));
+  return {
+    x: within(area.x + area.width - width - ASIDE, screen.x, screen.width - width - ASIDE),
+    y: within(area.y + ASIDE, screen.y, screen.height - height - ASIDE),
+    width,
+    height,
+  };
+}
 
 /** Ties a question to its parent until the answer. Returns what unties them. */
 function stand(
