@@ -312,6 +312,24 @@ test('whoever leads a page elsewhere or closes its window is asked about a lette
   await expect.poll(() => app.windows(), { timeout: 20_000 }).toHaveLength(1);
 });
 
+test('nobody is asked about words that the page has saved by itself, unless its server refused them', async () => {
+  const app = await sharedApp('https://alpha.test/editor');
+  const frame = await app.window();
+  const page = await app.tab('/editor');
+  const write = async (said: string) => {
+    await page.click('#text');
+    await page.type('Dear tax office');
+    await page.until(`said.textContent === '${said}'`);
+    await frame.press('Control+r');
+  };
+  await write('Saved');
+  await page.until("text.textContent === ''");
+  await page.run("location.href = '/editor?code=500'");
+  await page.until("location.search && document.readyState === 'complete'");
+  await write('Not saved');
+  await asksToLeave(frame);
+});
+
 test('a page that was closed, and may come back, opens and asks nothing meanwhile', async () => {
   const app = await sharedApp('https://alpha.test/page?title=Other');
   const frame = await app.window();

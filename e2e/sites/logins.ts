@@ -156,5 +156,5 @@ export const logins: Record<string, Page> = {
       `<div style="${url.searchParams.get('style') ?? 'opacity:0'}">${form(USER + WORD)}</div><div style="${url.searchParams.get('over') ?? ''}"></div>`,
   },
   '/logins/in': { about: 'Where the forms lead', body: (_exchange, { body }) => `<p id="said">${body}</p>` },
-  '/logins/took': { about: 'Hears of it', respond: ({ response }) => void response.writeHead(204).end() },
+  '/logins/took': { about: 'Hears of it, with an answer that nobody may keep' },
 };

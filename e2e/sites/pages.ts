@@ -286,6 +286,20 @@ export const pages: Record<string, Page> = {
     body: '<input aria-label="Text">',
     script: 'onbeforeunload = (event) => event.preventDefault();',
   },
+  '/editor': {
+    about: 'Sends its text after each pause to a server that answers with the status ?code=, and looks at nothing else',
+    body: ({ url }) =>
+      `<div id="text" contenteditable aria-label="Text" style="border: 1px solid; min-height: 4em"></div><p id="said"></p>
+      <script>let pause;
+        text.oninput = () => {
+          said.textContent = '';
+          clearTimeout(pause);
+          pause = setTimeout(async () => {
+            const { ok } = await fetch('/status?code=${number(url, 'code', 200)}', { method: 'POST', body: text.innerHTML });
+            said.textContent = ok ? 'Saved' : 'Not saved';
+          }, 200);
+        };</script>`,
+  },
   '/letter': {
     about: 'A letter, with fields of all kinds around it; shows what its script has heard of',
     body: `<form action="/echo" method="post"><input id="to" name="to" aria-label="To"><input id="subject" name="subject" aria-label="Subject"><select id="size" name="size" aria-label="Size"><option>small<option>large</select>

@@ -1,6 +1,7 @@
 /** Title, icons and full screen of the page, as they change. */
 import { report } from './report.ts';
 import { whenRewritten } from './rewritten.ts';
+import { hearSent } from './sent.ts';
 
 /** Names and icons go into the tab's record and onto the disk, and a page may have some of megabytes. */
 const LONGEST_TITLE = 500;
@@ -69,22 +70,14 @@ export function reportRefusal(): void {
 /** Nothing else tells that a script of the page has signed somebody in or out. */
 function reportRequests(): void {
   let waiting = false;
-  new PerformanceObserver((list) => {
-    if (
-      waiting ||
-      !list
-        .getEntries()
-        .some((entry) =>
-          ['fetch', 'xmlhttprequest', 'beacon'].includes((entry as PerformanceResourceTiming).initiatorType),
-        )
-    )
-      return;
+  hearSent(() => {
+    if (waiting) return;
     waiting = true;
     setTimeout(() => {
       waiting = false;
       report('quib:requests-done');
     }, 50);
-  }).observe({ type: 'resource' });
+  });
 }
 
 const pageTitle = () => document.title.slice(0, LONGEST_TITLE);

@@ -14,6 +14,8 @@ export type GuestReports = {
   'quib:printing': [on: boolean];
   /** The first player of a frame has started, or the last one has stopped. */
   'quib:playing': [plays: boolean];
+  /** The document wants to know what its page sends to servers. */
+  'quib:expects-sent': [];
   /** A page of the service's own has asked its server for something, which may have changed a cookie. */
   'quib:requests-done': [];
   /** A frame within the page shows what its server says to those whom it does not know. */

@@ -3,6 +3,7 @@
  * waits for the answer, nor is any step of its own put off.
  */
 import { LOGIN_TAKEN, LOGIN_TYPED, NAME_TYPED, SIGNUP_FIELD, type TypedLogin } from '../../shared/page-logins.ts';
+import { expectSent, hearSent } from '../sent.ts';
 import { isSecret, isSeen, noteTyped, signupField, uncovered } from './fields.ts';
 import { isName, type Typed, typedLogin, typedName } from './typed.ts';
 
@@ -30,7 +31,9 @@ export function watchLogins(): void {
       const field = event.composedPath()[0];
       if (!(field instanceof HTMLInputElement)) return;
       noteTyped(field);
-      isTyped ||= isSecret(field) || isName(field);
+      if (isTyped || !(isSecret(field) || isName(field))) return;
+      isTyped = true;
+      expectSent();
     },
     true,
   );
@@ -166,16 +169,16 @@ function watchLeaving(): () => boolean {
 
 /**
  * Tells that the page has taken the login once its field is gone. That also happens when a dialog is closed, so with `since` the page must
- * have asked a server for something in between. The engine tells of no request whose answer the page does not read; so it counts as well
- * when the page has left the `address` that it had after the form was sent.
+ * have sent something to a server in between, which took it. It counts as well when the page has left the `address` that it had after the form was sent.
  */
 function tellWhenTaken(field: HTMLInputElement, since?: number, address = ''): void {
   const requests: number[] = [];
-  const observer = new PerformanceObserver((list) => {
-    for (const { initiatorType, startTime } of list.getEntries() as PerformanceResourceTiming[])
-      if (/^(fetch|xmlhttprequest)$/.test(initiatorType) && startTime >= since!) requests.push(startTime);
-  });
-  if (since !== undefined) observer.observe({ type: 'resource' });
+  const stop =
+    since === undefined
+      ? () => {}
+      : hearSent(({ at, isBeacon, isRefused }) => {
+          if (!isBeacon && !isRefused && at >= since) requests.push(at);
+        });
   let until = performance.now() + ANSWER_MS;
   let gone: number | null = null;
   const look = () => {
@@ -188,7 +191,7 @@ function tellWhenTaken(field: HTMLInputElement, since?: number, address = ''): v
     const isTaken = gone !== null && (hasAsked || (address !== '' && location.href !== address));
     if (isTaken) quibHost.send(LOGIN_TAKEN);
     if (!isTaken && now < until) setTimeout(look, LOOK_MS);
-    else observer.disconnect();
+    else stop();
   };
   setTimeout(look, LOOK_MS);
 }

@@ -5,6 +5,7 @@
 import { type FieldPlace, WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { ownDocuments } from '../passwords/fields.ts';
 import { report } from '../report.ts';
+import { hearSent } from '../sent.ts';
 import { caretIn, goOnAt, placeInUse } from './caret.ts';
 import { fill, holds, isPutting, valueOf } from './fill.ts';
 import { allPlaces, describe, find, isSecretPlace, isSecretText } from './places.ts';
@@ -52,10 +53,9 @@ export class Keeper {
 
   constructor() {
     for (const place of written().keys()) this.#touched.add(place);
-    new PerformanceObserver((list) => {
-      for (const { initiatorType, startTime } of list.getEntries() as PerformanceResourceTiming[])
-        if (/^(fetch|xmlhttprequest|beacon)$/.test(initiatorType)) this.#sentAt = Math.max(this.#sentAt, startTime);
-    }).observe({ type: 'resource' });
+    hearSent(({ at, isRefused }) => {
+      if (!isRefused) this.#sentAt = Math.max(this.#sentAt, at);
+    });
     globalThis.quibSavedWriting = () => this.#sentAt > this.#writtenAt;
     globalThis.quibTellWriting = () => void this.#tell();
   }

@@ -29,8 +29,9 @@ beforeAll(async () => {
     '/a': '<title>A</title><script>localStorage.kept = 1; document.cookie = "seen=1; max-age=99"</script><img src="/blocked"><img src="/marked">',
     '/sign-in': (_request, response) =>
       void response.writeHead(200, cookie('auth_token=secret-7; HttpOnly; Max-Age=9999')).end('in'),
-    '/sign-out': (_request, response) => void response.writeHead(200, cookie('auth_token=; Max-Age=0')).end('out'),
-    '/app': `<script>onclick = () => fetch('/sign-out')</script>`,
+    '/sign-out': (_request, response) =>
+      void response.writeHead(200, { ...cookie('auth_token=; Max-Age=0'), 'cache-control': 'no-store' }).end('out'),
+    '/app': `<script>onclick = () => fetch('/sign-out', { method: 'POST' })</script>`,
     '/opener': `<script>onclick = () => { child = open('/child', 'named', 'width=300,height=200'); }</script>`,
     '/child': `<title>Child</title><script>who = String(!!opener) + name + typeof quibHost</script>`,
     '/file': (_request, response) =>
@@ -68,7 +69,7 @@ test('the sign-in cookie can be written and read before any page lives, and its 
   expect(readFileSync(file, 'latin1')).not.toContain('secret-7');
   expect(new CookieMirror(plainFile(file), () => secrets).read('')?.cookies).toMatchObject([{ value: 'secret-7' }]);
 
-  // A page may sign out without going anywhere.
+  // A page may sign out without going anywhere, or reading what the server says to that.
   await guest.view(`load('${site.origin}/app')`);
   await expect
     .poll(() => guest.page.run('typeof onclick', { world: 0 }).catch(() => ''), { timeout: 20_000 })

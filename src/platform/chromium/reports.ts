@@ -53,6 +53,10 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     if (on) page.onceLeft(() => page.told('fullscreen', false)); // a document that goes says nothing any more
   });
   hear('quib:printing', (page, frame, on) => frame.top && page.told('printing', on));
+  hear('quib:expects-sent', (page) => {
+    page.element?.tell('watch-sent', true);
+    page.onceLeft(() => page.element?.tell('watch-sent', false));
+  });
   hear('quib:requests-done', (page) => void page.session.cookies.look());
   hear('quib:refused', (page, frame) => page.serverLogins.frameRefused(frame));
   hear('quib:focus', (page, frame, focused) => {
