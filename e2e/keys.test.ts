@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { startApp } from './harness/app.ts';
+import { type App, startApp } from './harness/app.ts';
 import { openTab, type Page, type Point, until } from './harness/page.ts';
 import { startWith } from './harness/session.ts';
 import { shareApp } from './harness/shared.ts';
@@ -61,12 +61,11 @@ test('a page that is reloaded from its own menu has the keyboard again', async (
   }
 });
 
-test('words typed right after a press in the other half of a split are for that, though the window is busy', async () => {
-  const app = await sharedApp('https://alpha.test/note?title=One');
+/** Two notes side by side. Who writes has begun in the first. */
+async function twoNotes(app: App): Promise<[frame: Page, one: Page, two: Page]> {
   const frame = await app.window();
   await openTab(frame, 'beta.test/note?title=Two');
   const [one, two] = [await app.tab('One'), await app.tab('Two')];
-  const text = (page: Page) => page.run<string>("document.querySelector('textarea').value");
   await two.hasKeyboard();
   await frame.press('Control+d');
   await frame.until("document.activeElement.matches('.split-picker input')");
@@ -75,6 +74,12 @@ test('words typed right after a press in the other half of a split are for that,
   await frame.press('Enter');
   await one.hasKeyboard();
   await one.type('Dear Ada ');
+  return [frame, one, two];
+}
+const noteIn = (page: Page) => page.run<string>("document.querySelector('textarea').value");
+
+test('words typed right after a press in the other half of a split are for that, though the window is busy', async () => {
+  const [frame, one, two] = await twoNotes(await sharedApp('https://alpha.test/note?title=One'));
   const half = await frame.run<Point>(
     '(({ x, y }) => ({ x, y }))(document.elementFromPoint(innerWidth / 3, innerHeight / 2).getBoundingClientRect())',
   );
@@ -89,8 +94,22 @@ test('words typed right after a press in the other half of a split are for that,
   await delay(20); // no hand is faster: within a tenth of a millisecond nobody could tell which came first
   await one.type('Oslo');
   await pressed;
-  await expect.poll(() => text(two)).toBe('Oslo');
-  expect(await text(one)).toBe('Dear Ada ');
+  await expect.poll(() => noteIn(two)).toBe('Oslo');
+  expect(await noteIn(one)).toBe('Dear Ada ');
+});
+
+test('who drags text into the other half of a split goes on typing there, and keeps what was selected', async () => {
+  const [frame, one, two] = await twoNotes(await sharedApp('https://alpha.test/note?title=One'));
+  await one.press('Control+a');
+  const data = { items: [{ mimeType: 'text/plain', data: 'Dear Ada ' }], dragOperationsMask: 1 };
+  const field = await two.find('textarea');
+  for (const type of ['dragEnter', 'dragOver', 'drop'])
+    await two.send('Input.dispatchDragEvent', { type, ...field, data });
+  await two.hasKeyboard();
+  await frame.press('End');
+  await frame.type('and Bob'); // where the window has its keyboard
+  await expect.poll(() => noteIn(two)).toBe('Dear Ada and Bob');
+  expect(await noteIn(one)).toBe('Dear Ada ');
 });
 
 test('who presses a tab goes on typing in its page, from the first letter', async () => {

@@ -185,6 +185,17 @@ export function reportInput({
     },
     first,
   );
+  // The engine leaves the keyboard where the drag began, and the next letter would replace what is still selected there.
+  addEventListener(
+    'drop',
+    (event) => {
+      if (!event.isTrusted) return;
+      awaySince = 0;
+      pressed = time(event);
+      report('quib:dropped', time(event));
+    },
+    first,
+  );
   addEventListener(
     'mouseup',
     (event) => {

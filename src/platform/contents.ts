@@ -111,6 +111,8 @@ export type ContentsEvents = {
   console: [ConsoleLine];
   'context-menu': [ContextMenu];
   input: [UserInput];
+  /** Somebody has let go in the page what they dragged, and means it with what they type next. */
+  dropped: [];
   /** Somebody has written in the document at hand, or in a frame of it. */
   written: [];
   /** A press of the user led to an address that no page can show, such as a mail. The page stays. */

@@ -43,7 +43,8 @@ export const pages: Capability = {
   guestAttached(context, guest) {
     const { shell, win, isPrivate } = context;
     keepZoom(shell, guest);
-    guest.on('focus', () => tell(win, 'vantle:guest-focus', { webContentsId: guest.id }));
+    for (const sign of ['focus', 'dropped'] as const)
+      guest.on(sign, () => tell(win, 'vantle:guest-focus', { webContentsId: guest.id }));
     if (!isPrivate) logLoads(guest);
     followOutsideLinks(shell, guest);
     followPageMenu(context, guest);

@@ -101,6 +101,10 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     else if (details.key?.key === 'Control' && !details.key.repeat) tellOfControl(page);
     page.told('input', { type, ...details });
   });
+  hear('quib:dropped', (page, _frame, time) => {
+    pressed(page, time);
+    page.told('dropped');
+  });
   hear('quib:written', (page) => page.told('written'));
   hear('quib:outside', (page, _frame, url) => page.told('outside', url));
   hear('quib:context-menu', async (page, frame, menu) => {
