@@ -86,7 +86,7 @@ test('conversations stand in the sidebar while the page keeps the keyboard, and 
   };
   await remove('Notes');
   await frame.until(
-    "document.querySelector('[data-id=chat-remove] [role=alert]')?.innerText === 'Your notes to yourself stay.'",
+    "document.querySelector('[data-id=chat-remove] [role=alert]')?.innerText === 'You can’t delete your notes to yourself.'",
   );
   await frame.press('Escape');
   await frame.until("!document.querySelector('[role=dialog]')");
@@ -220,7 +220,7 @@ test('words typed on a slow line stay, those that did not arrive say so, and non
 
   app.service.behave('/chats/all', { fault: 'rubbish' });
   await say(bob, id, 'Still there?');
-  await chat.until("document.querySelector('.trouble').innerText.includes('no proper answer')");
+  await chat.until("document.querySelector('.trouble').innerText.includes('unexpected response')");
   app.service.behave('/chats/all');
   await chat.until("document.querySelector('#lines').innerText.includes('Still there?')");
 

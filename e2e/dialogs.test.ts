@@ -76,7 +76,7 @@ test('a download lands in the folder for downloads, leaves the page where it is,
   await page.run("document.getElementById('get').href = '/download?name=half.txt&size=900000&ms=500&broken'");
   await page.click('#get');
   await frame.until(
-    "document.querySelector('[data-id=toast-downloads]')?.innerText.match(/^Download failed[^]*The connection broke off/)",
+    "document.querySelector('[data-id=toast-downloads]')?.innerText.match(/^Download failed[^]*The connection was lost/)",
   );
   await frame.click('[data-id=toast-downloads] [aria-label=Dismiss]');
   await expect.poll(() => frame.run("vantle.invoke('list-downloads')"), SOON).toEqual([]);

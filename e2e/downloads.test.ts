@@ -67,7 +67,7 @@ test('a browser that is killed in the middle leaves nothing that looks like the 
   await app.killEngine();
   const again = await app.window();
   await again.until(
-    "document.querySelector('[data-id=toast-downloads]')?.innerText.includes('It ended with the pages.')",
+    "document.querySelector('[data-id=toast-downloads]')?.innerText.includes('It stopped when the pages did.')",
   );
 
   await get(await app.tab('Own'), 'name=film.bin&size=5000000&ms=5000');
@@ -75,8 +75,8 @@ test('a browser that is killed in the middle leaves nothing that looks like the 
   await get(await app.tab('Own'), 'name=endless.bin&size=5000000&ms=600000&unmeasured');
   await again.until("document.body.innerText.includes('Downloading 2 files')");
   await again.press('Control+Shift+W');
-  const { body } = await desktop.next('Downloads go on without a window');
-  expect(body).toMatch(/^film.bin: .*\nendless.bin: given up/);
+  const { body } = await desktop.next('Downloads continue without a window');
+  expect(body).toMatch(/^film.bin: .*\nendless.bin: stopped/);
   await until(() => !app.running, 'the end of the browser', 60_000);
   expect(readdirSync(app.downloads)).toEqual(['film.bin']);
 });
@@ -112,7 +112,7 @@ test('the list of downloads is worked with by key: a running one is stopped, an 
   await box.press('Escape');
   await until(async () => (await app.questions()) === 0, 'the box closed');
   await get(page, 'name=lost.txt&size=100000&broken');
-  await frame.until("document.querySelector('.downloads').innerText.includes('The connection broke off')");
+  await frame.until("document.querySelector('.downloads').innerText.includes('The connection was lost')");
   await frame.click('text=Clear');
   await frame.until("document.querySelector('.downloads').innerText.includes('No downloads yet.')");
   expect(readdirSync(app.downloads)).toEqual(['notes.txt']);

@@ -189,7 +189,7 @@ test('a PDF file is known by what its server says, has the name from there, leav
   await page.press('Control+f');
   await frame.until("document.activeElement.matches('.find-bar input')");
   await frame.type('report');
-  await frame.until("document.querySelector('.find-bar').innerText.includes('No search in PDFs')");
+  await frame.until("document.querySelector('.find-bar').innerText.includes('Can’t search PDFs')");
 });
 
 test('the developer tools of a page open by key', async () => {

@@ -23,14 +23,14 @@ test('a page that hangs says so, and its own site hears of it as of one that sto
   await frame.until("document.querySelector('.page-dialog')?.checkVisibility()");
   await frame.click('.tab:not(.active)'); // a question in one tab keeps no other from being noticed
   await home.run(HANG);
-  await frame.until("document.querySelector('.trouble.unresponsive')?.innerText.includes('does not answer')");
+  await frame.until("document.querySelector('.trouble.unresponsive')?.innerText.includes('isn’t responding')");
   await expect.poll(triggers, SOON).toContain('renderer-unresponsive');
   await frame.click('.trouble.unresponsive button');
   await home.until("document.readyState === 'complete'");
   await frame.until("!document.querySelector('.trouble')");
 
   await frame.run(`globalThis.isOld = true; ${HANG}`);
-  expect(await app.answer('Load again')).toContain('This window does not answer');
+  expect(await app.answer('Reload')).toContain('This window isn’t responding');
   await frame.until("!globalThis.isOld && document.querySelectorAll('.tab').length > 0");
   await expect.poll(() => app.questions()).toBe(0);
   await app.stop();

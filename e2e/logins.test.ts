@@ -21,8 +21,8 @@ async function answer(app: App, name: string, secret: string): Promise<string> {
 
 test("a site behind its server's password asks until the answer is right, and then never again", async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/secret'] });
-  expect(await answer(app, 'Eve', 'guess')).toContain('alpha.test asks for a name and a password.');
-  expect(await answer(app, 'Ada', 'lace')).toContain('not right');
+  expect(await answer(app, 'Eve', 'guess')).toContain('alpha.test asks for a username and password.');
+  expect(await answer(app, 'Ada', 'lace')).toContain('Wrong username or password');
   const tab = await app.tab('/secret');
   await tab.until("document.title === 'Secret'");
   await tab.run("location.href = '/secret?more'");

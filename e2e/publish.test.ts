@@ -28,7 +28,7 @@ test("a person signs in to a provider within the app's page, and takes the token
   const frame = await app.window();
   const page = await app.tab('/publisher');
   const box = await app.question();
-  expect(await box.text()).toMatch(/alpha\.test wants access.*pages of providers/s);
+  expect(await box.text()).toMatch(/alpha\.test wants access.*providers’ pages/s);
   await box.click('#word');
   await box.type('yes');
   await box.press('Enter');

@@ -53,8 +53,8 @@ test('an app asks for files and programs, the user types "yes", and can take it 
 
   await frame.run("vantle.invoke('app-grants')");
   const settings = await app.page('/blank.html');
-  await settings.click('text=Take back');
-  await settings.until("document.body.innerText.includes('No web app may use this computer')");
+  await settings.click('text=Revoke');
+  await settings.until("document.body.innerText.includes('No web app can use this computer')");
   expect(await ask(again, 'fs.readFile', { path: 'list' })).toMatchObject({ code: 'not-granted' });
   expect(existsSync(join(own, 'list'))).toBe(true);
   const audit = readFileSync(join(app.home, '.quib-browser/audit.jsonl'), 'utf8');
@@ -184,7 +184,7 @@ test('plain web calls of an app reach the desktop: its badge, its notices, its d
   await notes.until("String(getSelection()).includes('All of it')");
   // It sees other pages only by the user's word.
   await begin(notes, "QuibNative.invoke('inspect.listTargets')");
-  expect(await app.answer('No')).toContain('wants to look into your open pages');
+  expect(await app.answer('No')).toContain('wants to inspect your open pages');
   expect(await notes.run('outcome')).toMatchObject({ message: expect.stringContaining('(origin not permitted)') });
   await ask(notes, 'browser.openApp', { url: 'https://tasks.quibnet.test/', title: 'Tasks' });
   await app.tab('tasks.quibnet.test');

@@ -183,7 +183,7 @@ test('Protection shows what is on, and lets one site have its ads', async () => 
   for (const text of ['Current', '3 update rules · Source: network', 'On alpha.test · 3 on this page'])
     await shows(text);
   await frame.click('.protection label input');
-  await shows('On alpha.test · everything may load');
+  await shows('On alpha.test · nothing is blocked');
   await page.until("globalThis.advert === 'shown'");
 }, 120_000);
 

@@ -46,7 +46,7 @@ test('an app calls the tools of a server once the user lets it, and they stay in
   await frame.click('text=Add a server…');
   const said = "document.querySelector('[data-id=tool-servers] [role=status]')?.innerText";
   for (const [command, outcome] of [
-    ['no-such-program', 'is not on this computer'],
+    ['no-such-program', 'is not installed on this computer'],
     [`"${process.execPath}" ${everything}`, 'server-everything: Ready'],
   ]) {
     await frame.click('[data-id=tool-servers] .field');

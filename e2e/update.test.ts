@@ -42,7 +42,7 @@ test('an installed copy refuses a spoilt update, installs a sound one on request
   await frame.press('Control+Shift+N');
   const secret = await app.window(1);
   await frame.click('text=Restart now');
-  expect(await app.answer('Cancel')).toContain('Private windows close and do not come back.');
+  expect(await app.answer('Cancel')).toContain('Private windows will close and can’t be restored.');
   expect(await app.windows()).toHaveLength(2);
   await secret.press('Control+Shift+W');
   await until(async () => (await app.windows()).length === 1, 'the end of the private window');

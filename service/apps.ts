@@ -9,7 +9,7 @@ export const apps: App[] = [
     subdomain: 'chat',
     colour: '#c2410c',
     glyph: 'message-circle',
-    about: 'Conversations beside your pages',
+    about: 'Chat alongside your pages',
   },
   {
     appId: 'quib-notes',
@@ -17,7 +17,7 @@ export const apps: App[] = [
     subdomain: 'notes',
     colour: '#7d9a2f',
     glyph: 'notebook-pen',
-    about: 'Write something down, find it again',
+    about: 'Write things down and find them again',
   },
   {
     appId: 'quib-tasks',
@@ -25,7 +25,7 @@ export const apps: App[] = [
     subdomain: 'tasks',
     colour: '#34997a',
     glyph: 'list-checks',
-    about: 'What is to be done, and what is done',
+    about: 'Your to-do list',
   },
   {
     appId: 'quib-calendar',
@@ -41,7 +41,7 @@ export const apps: App[] = [
     subdomain: 'drawings',
     colour: '#9e5a38',
     glyph: 'pencil',
-    about: 'A sheet of paper that never ends',
+    about: 'An endless sheet of paper',
   },
   {
     appId: 'quib-timer',
@@ -49,7 +49,7 @@ export const apps: App[] = [
     subdomain: 'timer',
     colour: '#9e3850',
     glyph: 'timer',
-    about: 'Work a while, rest a while',
+    about: 'Work for a while, then take a break',
   },
   {
     appId: 'quib-units',
@@ -57,7 +57,7 @@ export const apps: App[] = [
     subdomain: 'units',
     colour: '#54389e',
     glyph: 'scale',
-    about: 'Miles, kilometres and everything between',
+    about: 'Miles, kilometers, and everything in between',
   },
   {
     appId: 'quib-console',

@@ -71,5 +71,5 @@ test('its owner ends a conversation for all, others leave it, and notes to onese
   ]);
   chats.remove(ada, id);
   expect(titles(chats, cleo)).toEqual([['Notes to self', 0]]);
-  expect(() => chats.remove(ada, chats.all(ada)[0]!.id)).toThrow('Your notes to yourself stay.');
+  expect(() => chats.remove(ada, chats.all(ada)[0]!.id)).toThrow('You can’t delete your notes to yourself.');
 });

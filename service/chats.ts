@@ -133,7 +133,7 @@ export class Chats {
   /** Two people have one conversation with each other, whoever begins it. */
   start(me: Account, wanted: unknown, title = ''): string {
     const others = this.#people(wanted).filter(({ id }) => id !== me.userId);
-    if (others.length === 0) throw new Refused('Choose somebody to write to.');
+    if (others.length === 0) throw new Refused('Choose someone to write to.');
     const isPair = others.length === 1 && !title;
     const known = isPair && this.all(me).find(({ kind, people }) => kind === 'pair' && people[0]?.id === others[0]!.id);
     return known ? known.id : this.#make(isPair ? 'pair' : 'group', me, others, title);
@@ -177,7 +177,7 @@ export class Chats {
   /** The owner of a group ends the chat for everybody, others only leave. */
   remove(me: Account, id: string): void {
     const { kind, isOwner } = this.#find(me, id);
-    if (kind === 'self') throw new Refused('Your notes to yourself stay.');
+    if (kind === 'self') throw new Refused('You can’t delete your notes to yourself.');
     if (isOwner) {
       const everybody = this.#members(id);
       this.#run('DELETE FROM chats WHERE id = ?', id);
@@ -192,7 +192,7 @@ export class Chats {
 
   change(me: Account, id: string, { title, add }: { title?: string | undefined; add?: unknown }): void {
     const { kind, people } = this.#find(me, id);
-    if (kind === 'self') throw new Refused('Your notes are yours alone.');
+    if (kind === 'self') throw new Refused('You can’t add anyone to your notes.');
     if (title !== undefined) this.#run('UPDATE chats SET title = ? WHERE id = ?', title, id);
     const known = new Set([me.userId, ...people.map((person) => person.id)]);
     for (const person of this.#people(add).filter((one) => !known.has(one.id))) {

@@ -71,11 +71,11 @@ async function devicePage(call: Call, isSent: boolean): Promise<boolean> {
     .replace(/[^A-Z]/g, '');
   const one = [...waiting.values()].find(({ userCode }) => userCode.replace('-', '') === code);
   if (!isSent || !one || !isOwnUser(call.request.socket))
-    return html(call, 'Connect a device', 'device', { problem: isSent ? 'No device shows this code.' : '' });
+    return html(call, 'Connect a device', 'device', { problem: isSent ? 'No device is showing this code.' : '' });
   one.isRefused = form.has('refuse');
   if (!one.isRefused) one.token = newToken();
   return html(call, 'Connect a device', 'device-done', {
-    outcome: one.isRefused ? 'The device was refused.' : 'The device is connected.',
+    outcome: one.isRefused ? 'The device was denied.' : 'The device is connected.',
   });
 }
 

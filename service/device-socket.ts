@@ -141,7 +141,7 @@ export class DeviceSockets {
     const { delay = 0, fault } = this.#behaviours.get(name) ?? {};
     if (delay) await new Promise((resolve) => setTimeout(resolve, delay).unref());
     if (fault === 'drop' || !this.#documents) return;
-    if (fault === 'refuse') return tell({ answer, error: 'The service has a bad day.' });
+    if (fault === 'refuse') return tell({ answer, error: 'The service ran into a problem.' });
     const late = this.#late.get(name);
     this.#late.delete(name);
     try {

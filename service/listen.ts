@@ -34,7 +34,7 @@ export async function listen(
     } catch (error) {
       console.error(`${request.method} ${url.origin}${url.pathname}:`, error);
       if (!response.headersSent) response.writeHead(500, { 'content-type': 'text/plain' });
-      response.end('The page could not be made.');
+      response.end('The page could not be created.');
     }
   };
   const identity = { key: server.key, cert: server.certificate };

@@ -101,7 +101,7 @@ async function signIn(call: Call): Promise<boolean> {
   const sent = call.request.method === 'POST';
   const isStranger = sent && !isOwnUser(call.request.socket);
   if (!sent || !name || isStranger) {
-    const problem = isStranger ? 'This service belongs to another user of this machine.' : 'Please tell us your name.';
+    const problem = isStranger ? 'This service belongs to another user of this computer.' : 'Please tell us your name.';
     return html(call, 'Sign in', 'sign-in', { problem: sent ? problem : '' });
   }
   const token = call.store.signIn(name);
@@ -146,7 +146,7 @@ async function billing(call: Call): Promise<boolean> {
   }
   return html(call, 'Credit and plan', 'billing', {
     credit: person.creditsUsd.toFixed(2),
-    state: { ok: 'Good for a while.', lowBalance: 'Almost used up.', outOfBalance: 'Used up: add some to go on.' }[
+    state: { ok: 'Good for a while.', lowBalance: 'Almost used up.', outOfBalance: 'Used up. Add credit to continue.' }[
       billingState(person)
     ],
     plan: person.subscribed ? 'Quibnet Plus' : 'Free',
@@ -184,7 +184,7 @@ async function search(call: Call): Promise<boolean> {
             `<li>${url ? `<a href="${url}">${escaped(title)}</a><small>${url}</small>` : `<b>${escaped(title)}</b>`}<p>${escaped(text)}</p></li>`,
         )
       : query
-        ? '<li><p>Nothing among the Quibnet apps and the help. Look further on the web:</p></li>'
+        ? '<li><p>Nothing found in the Quibnet apps or the help. Search the web instead:</p></li>'
         : '',
     elsewhere: query
       ? list(

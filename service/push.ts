@@ -72,7 +72,7 @@ export class Push {
       if (request.method !== 'POST') return json(405, { error: 'Use POST.' });
       if (!account) return json(401, { error: 'Please sign in.' });
       const wish = readWish(body);
-      if (!wish) return json(400, { error: 'This is no subscription.' });
+      if (!wish) return json(400, { error: 'This is not a subscription.' });
       return json(201, this.#subscribe(account.userId, token, wish, url.origin));
     }
     const [, id] = /^\/push\/([\w-]{36})$/.exec(url.pathname) ?? [];
@@ -87,12 +87,12 @@ export class Push {
     if (request.method !== 'POST') return json(405, { error: 'Use POST.' });
     const { headers } = request;
     if (!isSigned(headers.authorization, subscription, url.origin))
-      return json(403, { error: 'The signature is not that of the subscription.' });
+      return json(403, { error: 'The signature does not match the subscription.' });
     const ttl = Number(headers.ttl ?? Number.NaN);
     if (!(ttl >= 0)) return json(400, { error: 'The header "TTL" is missing.' });
     if (bytes.length > MAX_PAYLOAD) return json(413, { error: `More than ${MAX_PAYLOAD} bytes.` });
     const payload = bytes.length > 0 ? decrypt(bytes, headers['content-encoding'], subscription) : Buffer.alloc(0);
-    if (!payload) return json(400, { error: 'The message cannot be opened.' });
+    if (!payload) return json(400, { error: 'The message could not be decrypted.' });
     const endpoint = `${url.origin}${url.pathname}`;
     const frame = { ...noticeIn(payload, subscription.origin), endpoint, payload: payload.toString('base64') };
     const { userId, device } = subscription;

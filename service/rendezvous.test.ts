@@ -40,7 +40,7 @@ test('devices find those of their own account alone, and the service says whose 
     one.say({ ask: 1, name: 'presence:query', input: {} });
   }
   const answers = () => [mine, other, elsewhere].map(({ heard }) => heard.slice(1));
-  const notThere = { emit: 'rtc:error', data: { from: 'desk', reason: 'That computer is not there.' } };
+  const notThere = { emit: 'rtc:error', data: { from: 'desk', reason: 'That computer is not online.' } };
   await vi.waitFor(() =>
     expect(answers()).toEqual([
       [{ answer: 1, result: { hosts: [{ deviceId: 'desk', deviceLabel: 'Desk' }] } }],

@@ -40,7 +40,7 @@ export function rendezvous(store: Store, name: string): Lines {
           const other = others(!isHost).find(({ id }) => id === to);
           if (other) other.say({ emit: frame.emit, data: { ...rest, from: party.id, ...(!isHost && { origin }) } });
           else if (frame.emit === 'rtc:offer')
-            line.say({ emit: 'rtc:error', data: { from: to, reason: 'That computer is not there.' } });
+            line.say({ emit: 'rtc:error', data: { from: to, reason: 'That computer is not online.' } });
         }
       });
     },

@@ -116,7 +116,7 @@ function read(file: string | undefined, name: string): Stored | null {
 }
 
 function create(name: string): Stored {
-  const authority = { name: 'Quibnet on this machine', ...makeAuthority('Quibnet on this machine') };
+  const authority = { name: 'Quibnet on this computer', ...makeAuthority('Quibnet on this computer') };
   // The authority's own key is not kept: nothing else can ever be signed with it.
   return {
     name,

@@ -17,7 +17,7 @@ type FromComputer =
 export function computers(): Promise<Computer[]> {
   return new Promise((resolve, reject) => {
     const line = new WebSocket(place());
-    line.onerror = () => reject(new Error('The service cannot be reached.'));
+    line.onerror = () => reject(new Error('The service can’t be reached.'));
     line.onmessage = ({ data }) => {
       const { welcome, answer, result } = JSON.parse(data);
       if (welcome) line.send(JSON.stringify({ ask: 1, name: 'presence:query', input: {} }));
@@ -71,7 +71,7 @@ export function reach(deviceId: string, { spoil = (offer: End) => offer, patienc
       line.close();
       reject(new Error(why));
     };
-    const timer = setTimeout(() => fail('That computer does not answer.'), patienceMs);
+    const timer = setTimeout(() => fail('That computer isn’t responding.'), patienceMs);
     const closed = new Promise<void>((gone) => {
       const end = () => {
         for (const one of waiting.values()) one.reject(new Error('The connection has ended.'));
@@ -92,7 +92,7 @@ export function reach(deviceId: string, { spoil = (offer: End) => offer, patienc
         close: () => peer.close(),
       });
     };
-    line.onerror = () => fail('The service cannot be reached.');
+    line.onerror = () => fail('The service can’t be reached.');
     line.onmessage = async ({ data }) => {
       const { welcome, emit, data: said }: FromService = JSON.parse(data);
       try {

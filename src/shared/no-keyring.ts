@@ -2,6 +2,6 @@
 export const keyringAdvice = (subject: string, isLinux: boolean): string =>
   `${subject} are encrypted with a key from your system’s keyring${
     isLinux
-      ? '. Install one, such as gnome-keyring, or unlock yours, and start the browser again.'
-      : ', which did not answer. Unlock it and start the browser again.'
+      ? '. Install one, such as gnome-keyring, or unlock yours, then restart the browser.'
+      : ', which did not answer. Unlock it, then restart the browser.'
   }`;

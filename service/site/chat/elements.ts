@@ -85,10 +85,10 @@ export function pageCard(
   );
   const part = (name: CardPart, element: HTMLElement) => {
     const box = make('div', { className: 'part' }, element);
-    if (drop) box.append(iconButton('away', `Leave out the ${name}`, () => drop(name)));
+    if (drop) box.append(iconButton('away', `Remove the ${name}`, () => drop(name)));
     card.append(box);
   };
-  if (drop) card.append(iconButton('away', 'Leave out the page', () => drop('page')));
+  if (drop) card.append(iconButton('away', 'Remove the page', () => drop('page')));
   if (excerpt) part('text', make('blockquote', { dir: 'auto' }, ...withLinks(excerpt)));
   if (picture) {
     const image = make('img', { src: picture, alt: `Picture of ${title}` });

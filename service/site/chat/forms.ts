@@ -28,8 +28,8 @@ export function drawNew(leave: () => void, begun: (id: string) => void): void {
     );
   });
   const title = make('input', {
-    placeholder: 'Name of the group',
-    ariaLabel: 'Name of the group',
+    placeholder: 'Group name',
+    ariaLabel: 'Group name',
     maxLength: 80,
     hidden: true,
   });
@@ -76,8 +76,8 @@ export function drawNew(leave: () => void, begun: (id: string) => void): void {
   const nobody = make(
     'div',
     { className: 'empty' },
-    make('p', { textContent: 'Nobody else is on this service yet.' }),
-    make('p', { className: 'dim', textContent: 'Add another account in the browser, and write to each other.' }),
+    make('p', { textContent: 'Nobody else uses this service yet.' }),
+    make('p', { className: 'dim', textContent: 'Add another account in the browser, then write to each other.' }),
   );
   main.replaceChildren(head('New chat', leave), trouble, people.length ? fields : nobody);
   const box = fields.querySelector('input');
@@ -142,7 +142,7 @@ export function drawSettings(id: string, leave: () => void): HTMLInputElement | 
       { className: 'scrolls' },
       heading('Name'),
       title,
-      make('label', { className: 'who' }, make('span', { className: 'cut', textContent: 'Keep at the top' }), pinned),
+      make('label', { className: 'who' }, make('span', { className: 'cut', textContent: 'Pin to top' }), pinned),
       ...(isSelf || !me ? [] : [heading('People'), person({ id: me.id, name: `${me.name} (you)` })]),
       ...chat.people.map((one) => person(one)),
       ...(others.length ? [heading('Add')] : []),

@@ -24,7 +24,7 @@ export function drawLines(chat: Chat): void {
     drawUnsent(chat.id);
     return stayAtEnd();
   }
-  const hello = chat.kind === 'self' ? 'What you write here only you can read.' : `Say hello to ${chat.title}.`;
+  const hello = chat.kind === 'self' ? 'Only you can read what you write here.' : `Say hello to ${chat.title}.`;
   const empty = areLinesHere
     ? make('p', { className: 'empty', textContent: hello })
     : make('p', { className: 'empty later', textContent: 'Loading messages…' });

@@ -60,7 +60,7 @@ async function look(): Promise<void> {
     if (!(error instanceof Trouble)) reportError(error);
     clearTimeout(again);
     again = setTimeout(refresh, AGAIN_MS);
-    say(error instanceof Trouble ? error.message : 'The service gave no proper answer. Trying again…', true);
+    say(error instanceof Trouble ? error.message : 'The service sent an unexpected response. Trying again…', true);
   }
 }
 

@@ -15,7 +15,7 @@ type Answers = {
 };
 
 const PATIENCE_MS = 20_000;
-const NO_ANSWER = 'The service gave no proper answer. Try again in a moment.';
+const NO_ANSWER = 'The service sent an unexpected response. Try again in a moment.';
 /** The service takes no more in one message. */
 const LONGEST = 4000;
 /** The service hands out so many lines at once. */
@@ -40,7 +40,7 @@ export async function ask<Command extends keyof Answers>(command: Command, given
       keepalive: command === 'say' && body.length < 10_000,
     });
   } catch {
-    throw new Trouble('The service does not answer. Try again in a moment.');
+    throw new Trouble('The service isn’t responding. Try again in a moment.');
   }
   const answer = await response.json().catch(() => undefined);
   if (response.ok && answer !== undefined) return answer;
@@ -57,5 +57,5 @@ export async function askAll(): Promise<Known> {
 /** Why these words cannot be one message. */
 export const tooLong = ({ length }: string): string | null =>
   length > LONGEST
-    ? `That is too long for one message: ${length.toLocaleString('en')} characters, and ${LONGEST.toLocaleString('en')} fit.`
+    ? `That is too long for one message: ${length.toLocaleString('en')} characters. The limit is ${LONGEST.toLocaleString('en')}.`
     : null;

@@ -150,7 +150,11 @@ function defaultBrowserRow({ info, changeInfo }: MenuView): Partial<MenuRow> {
       void host.desktop?.ask('make-default-browser').then((answer) => {
         if (answer) changeInfo({ isDefaultBrowser: answer.isDefault });
         if (!answer?.isDefault)
-          say('default-browser', 'Your desktop did not take the change', 'Choose the browser in its settings instead.');
+          say(
+            'default-browser',
+            'Your desktop did not accept the change',
+            'Choose this browser in the desktop’s settings instead.',
+          );
       }),
   };
 }

@@ -137,7 +137,7 @@ export function PasskeyPane() {
       ))}
       <PaneItem onPick={() => void host.desktop?.ask('passkey-pin').then(reload)}>
         <LockKeyhole size={14} />
-        {answer.pin ? (answer.passkeys.length > 0 ? 'Change PIN…' : 'Choose another PIN…') : 'Set a PIN…'}
+        {answer.pin ? 'Change PIN…' : 'Set a PIN…'}
       </PaneItem>
     </>
   );
@@ -317,5 +317,5 @@ function ToolState({
         Download
       </PaneItem>
     );
-  return <span className="pane-detail">{tool.inSystem ? 'System' : 'Not offered'}</span>;
+  return <span className="pane-detail">{tool.inSystem ? 'System' : 'Not available'}</span>;
 }

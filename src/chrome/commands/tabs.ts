@@ -35,7 +35,7 @@ export const tabCommands: Command[] = [
     palette: { group: 'Tabs', keywords: 'restore recently closed window undo' },
     run: async () => {
       const answer = await host.desktop?.ask('reopen-closed-window', {});
-      if (!answer?.ok) say('reopen', 'No closed window to bring back');
+      if (!answer?.ok) say('reopen', 'No closed window to reopen');
     },
   },
   { name: 'next-tab', label: 'Next tab', run: (context) => step(context, 1) },
@@ -55,7 +55,7 @@ async function reopenClosedTab({ getState, dispatch }: CommandContext, id?: stri
   const newest = id ?? browsingHistory().recentlyClosed(1)[0]?.id;
   if (newest && undoClosed(newest)) return; // the tab is back as it was left, in its old place
   const entry = newest ? browsingHistory().takeRecentlyClosed(newest) : null;
-  if (!entry) return say('reopen', 'No closed tab to bring back');
+  if (!entry) return say('reopen', 'No closed tab to reopen');
   const { tabId, index } = placeOfClosed(entry.id);
   const saved = state.tabs.find((tab) => tab.id === tabId && isPutAway(tab)); // the saved page is in its place, asleep
   const group = state.groups.some((known) => known.id === entry.group) ? entry.group : null;

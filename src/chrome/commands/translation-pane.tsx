@@ -54,7 +54,7 @@ export function TranslationPane() {
   const status = info
     ? (STATUS[info.availability] ?? 'On-device model unavailable')
     : info === null
-      ? "This page's language is not known"
+      ? "This page's language is unknown"
       : 'Checking language and model…';
   const source = info && info.sourceLanguage !== info.targetLanguage ? info.sourceLanguage : '';
   return (

@@ -63,7 +63,7 @@ export class Leaving {
         return pages.filter((_, index) => stay[index]).map(({ tabId }) => tabId);
       }
       if (pages.some(isInUse)) {
-        say('stays-awake', 'The tab stays awake', 'It is in sight, plays something, or is at work.');
+        say('stays-awake', 'The tab stays awake', 'It is visible, playing something, or busy.');
         return tabIds;
       }
       const before = store.getState().activeTabId;

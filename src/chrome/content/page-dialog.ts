@@ -32,7 +32,7 @@ export const askToLeave = async (guest: HTMLElement, url = '', press?: PageDialo
 export const askToResend = async (guest: HTMLElement): Promise<boolean> =>
   (await askOverPage(guest, {
     kind: 'resend',
-    text: 'This page answers a form that you sent. What the form did will be done once more.',
+    text: 'This page is the result of a form that you sent. Whatever the form did will be done again.',
     url: '',
     initial: '',
   })) !== null;

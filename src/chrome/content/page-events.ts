@@ -97,7 +97,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
    */
   const refused = (url: string) => {
     if (!url.startsWith('http:') || !view.url.startsWith('https:') || assess(url)) return;
-    const meta = `${new URL(url).host} would get it unprotected, for others to read on the way.`;
+    const meta = `${new URL(url).host} would receive it unencrypted, and others on the network could read it.`;
     const toast: Toast = { id: 'form-refused', kind: 'info', title: 'The form was not sent', meta, lifetime: 'auto' };
     store.dispatch(({ toasts }) => ({ toasts: upsertToast(toasts, toast) }));
   };

@@ -85,7 +85,7 @@ function Divider({ ratio, layer }: { ratio: number; layer: RefObject<HTMLDivElem
         className="pane-div"
         role="separator"
         aria-orientation="vertical"
-        aria-label="Width of the panes"
+        aria-label="Pane width"
         tabIndex={0}
         aria-valuenow={Math.round(ratio * 100)}
         aria-valuemin={20}

@@ -58,7 +58,7 @@ export function ThreatCard({ tabId, threat, style }: { tabId: string; threat: Th
             </button>
           )}
         </div>
-        {unreportable ? <p role="alert">This block cannot be reported from here.</p> : null}
+        {unreportable ? <p role="alert">This block can’t be reported from here.</p> : null}
         <footer>This warning cannot be bypassed. Protection checks happen locally.</footer>
       </div>
     </section>

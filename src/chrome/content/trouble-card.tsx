@@ -3,27 +3,27 @@ import { openedByKeyboard } from '../ui/overlay/focus.ts';
 import { SiteAddress } from '../ui/site-address.tsx';
 import type { Trouble } from './page-trouble.ts';
 
-const NO_NAME = 'No server of this name was found. It may be misspelt, or there is no connection to the internet.';
+const NO_NAME = 'No server with this name was found. Check the spelling and your internet connection.';
 /** Words for the engine's error numbers. An error that is not listed is shown by its number. */
 const REASONS: Record<number, string> = {
-  [-7]: 'The server took too long to answer.',
+  [-7]: 'The server took too long to respond.',
   [-21]: 'The network changed while the page was loading.',
   [-100]: 'The server closed the connection.',
   [-101]: 'The connection was reset.',
   [-102]: 'The server refused the connection.',
-  [-104]: 'No connection to the server could be made.',
+  [-104]: 'Could not connect to the server.',
   [-105]: NO_NAME,
   [-106]: 'This computer is not connected to a network.',
   [-107]:
-    'The server knows no secure connection. Without one, others on the way can read and change what it sends. Routers and printers at home are often like this.',
-  [-109]: 'The server cannot be reached.',
-  [-118]: 'The server took too long to answer.',
+    'The server does not support secure connections. Without one, others on the network can read and change what it sends. Routers and printers at home often work this way.',
+  [-109]: 'The server can’t be reached.',
+  [-118]: 'The server took too long to respond.',
   [-137]: NO_NAME,
-  [-302]: 'This address is for another program, not for a page.',
-  [-310]: 'The page leads back to itself again and again.',
+  [-302]: 'This address is for another program, not a web page.',
+  [-310]: 'The page keeps redirecting and never loads.',
   [-324]: 'The server sent nothing.',
-  [-379]: 'The server answered with an error and sent no page.',
-  [-400]: 'It is the answer to a form that you sent. Reload sends the form again.',
+  [-379]: 'The server responded with an error and no page.',
+  [-400]: 'It is the result of a form that you sent. Reloading sends the form again.',
 };
 
 export function TroubleCard({ trouble, style }: { trouble: Trouble & { recover(): void }; style: CSSProperties }) {
@@ -66,20 +66,20 @@ function words(trouble: Trouble): [title: string, detail: string] {
         "This page can't be opened",
         REASONS[trouble.code] ??
           (isCertificateError(trouble.code)
-            ? 'The server could not prove that it is the one you asked for.'
+            ? 'The server could not prove that it really is this site.'
             : `The connection failed (error ${-trouble.code}).`),
       ];
     case 'stopped':
-      return ['This page was not loaded', 'Loading was stopped before anything of it came.'];
+      return ['This page was not loaded', 'Loading was stopped before anything arrived.'];
     case 'crashed':
       return [
-        'This page has stopped',
-        'Something went wrong while it was shown. In most pages what you wrote comes back.',
+        'This page has crashed',
+        'Something went wrong while showing it. On most pages, reloading brings back what you typed.',
       ];
     case 'unresponsive':
       return [
-        'This page does not answer',
-        'You can wait for it, or load it anew. In most pages what you wrote comes back.',
+        'This page isn’t responding',
+        'You can wait, or reload it. On most pages, reloading brings back what you typed.',
       ];
   }
 }

@@ -24,7 +24,7 @@ test('what it may do is said in words once, and what it wants in vain beside it'
   const digest = { permissions, host_permissions: [], content_matches: [], reachesTabs: true };
   const manifests = { a: { ...digest, defaultTitle: null, defaultIcon: null, defaultPopup: null } };
   expect(extensionRows({ installed, manifests, states: {} })[0]).toMatchObject({
-    permissions: ['Keep its own data'],
+    permissions: ['Store its own data'],
     refused: ['context menus'],
   });
 });

@@ -5,9 +5,9 @@ const EVERYWHERE = 'Read and change data on every site you visit';
 const MOST_NAMED = 3;
 
 const PERMISSIONS: Record<string, string> = {
-  alarms: 'Do things at set times',
-  storage: 'Keep its own data',
-  unlimitedStorage: 'Keep its own data',
+  alarms: 'Run tasks at set times',
+  storage: 'Store its own data',
+  unlimitedStorage: 'Store its own data',
 };
 /**
  * Permissions that are not listed by themselves. What they allow depends on whether the extension has a background page, and is said

@@ -26,7 +26,7 @@ export function Extensions() {
         ) : (
           <div className="nothing">
             <Puzzle size={22} aria-hidden />
-            <strong>{isPrivate ? 'Private windows have no extensions.' : 'No extensions installed.'}</strong>
+            <strong>{isPrivate ? 'Extensions don’t run in private windows.' : 'No extensions installed.'}</strong>
             {isPrivate ? null : (
               <p>
                 Extensions are first-party only for now, and install from {new URL(settings().extensionSite).host}. Set
@@ -58,8 +58,8 @@ function ExtensionRow(row: ReturnType<typeof extensionRows>[number]) {
         <p>{hostSummary}</p>
         {reachesTabs ? <p>See the addresses of your tabs, open and close them, and change how any page looks</p> : null}
         {permissions.length > 0 ? <p>Permissions: {permissions.join(', ')}</p> : null}
-        {refused.length > 0 ? <p>It asks for more than this browser offers: {refused.join(', ')}</p> : null}
-        {isRefused ? <p role="alert">It is off for all accounts. Switch it on in your first account.</p> : null}
+        {refused.length > 0 ? <p>It asks for more than this browser supports: {refused.join(', ')}</p> : null}
+        {isRefused ? <p role="alert">It is turned off for all accounts. Turn it on in your first account.</p> : null}
       </div>
       <label data-tip={state}>
         <input

@@ -20,7 +20,7 @@ const WISHES: Record<string, string> = {
   midi: 'use MIDI devices',
   midiSysex: 'use MIDI devices',
   pointerLock: 'lock your pointer',
-  'local-network': 'reach other programs on this computer and devices in your network',
+  'local-network': 'connect to other programs on this computer and to devices on your network',
 };
 
 const REASONS: Record<string, string> = {

@@ -86,12 +86,14 @@ function AdBlocking() {
         <input type="checkbox" aria-label="Block ads and trackers" checked={isOn} onChange={() => act('adblock')} />
       }
     >
-      {isOn ? `${blocked.toLocaleString()} blocked since the browser started.` : 'Pages load with everything in them.'}
+      {isOn
+        ? `${blocked.toLocaleString()} blocked since the browser started.`
+        : 'Pages load everything, ads and trackers included.'}
       {isOn && page?.site ? (
         <label>
           <span>
             On {page.site}
-            {page.on ? ` · ${page.blocked.toLocaleString()} on this page` : ' · everything may load'}
+            {page.on ? ` · ${page.blocked.toLocaleString()} on this page` : ' · nothing is blocked'}
           </span>
           <input
             type="checkbox"

@@ -17,7 +17,7 @@ const LABELS: Record<string, string> = {
   midi: 'MIDI devices',
   pointerLock: 'Pointer lock',
   'display-capture': 'Screen sharing',
-  'clipboard-read': 'Reading the clipboard',
+  'clipboard-read': 'Clipboard access',
   'local-network': 'This computer & network',
   popups: 'Popups and new windows',
   'automatic-downloads': 'Automatic downloads',

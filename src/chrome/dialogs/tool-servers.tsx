@@ -27,7 +27,7 @@ export function ToolServers() {
   const add = async (config: McpServerConfig) => {
     const { name } = config;
     const mine = ++tries.current;
-    const text = config.transport === 'stdio' ? 'Starting…' : 'Connecting. A sign-in opens in your browser…';
+    const text = config.transport === 'stdio' ? 'Starting…' : 'Connecting. You may be asked to sign in…';
     setOutcome({ name, text, isBusy: true });
     const added = await ask('mcp-add', config);
     const reached = added?.ok ? await ask('mcp-auth', { name }) : added;
@@ -37,7 +37,8 @@ export function ToolServers() {
     if (!stays) await ask('mcp-remove', { name });
     look();
     if (reached?.ok) setOutcome({ name, text: 'Ready: your apps can use it.' });
-    else setOutcome({ name, text: reached?.error ?? 'Tool servers are added in an ordinary window.', isBad: true });
+    else
+      setOutcome({ name, text: reached?.error ?? 'Tool servers can only be added in a regular window.', isBad: true });
     return stays;
   };
   const giveUp = (name: string) => {
@@ -86,7 +87,7 @@ export function ToolServers() {
             <Entry key={entry.id} entry={entry} isKnown={known.includes(entry.config.name)} isBusy={isBusy} add={add} />
           ))}
         </ul>
-        <p className="form-note">Commands run as you, with all that you may do. Add only what you trust.</p>
+        <p className="form-note">Commands run as you and can do anything that you can. Add only what you trust.</p>
       </div>
     </Dialog>
   );

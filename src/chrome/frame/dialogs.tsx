@@ -29,6 +29,6 @@ function OpenDialog({ name }: { name: string }) {
 
 const NotLoaded = ({ onClose }: { onClose(): void }) => (
   <Dialog title="Quib Vantle" width={360} onClose={onClose} data-id="not-loaded">
-    <p className="not-loaded">This could not be loaded. Try a new window.</p>
+    <p className="not-loaded">This could not be loaded. Try opening a new window.</p>
   </Dialog>
 );

@@ -142,7 +142,7 @@ export function AppGrid() {
                 </span>
               </div>
             ) : null}
-            {apps.length === 0 ? <p className="dock-empty">Apps you add stay here, one press away.</p> : null}
+            {apps.length === 0 ? <p className="dock-empty">Apps you add stay here, one click away.</p> : null}
           </div>
         </div>
       </div>

@@ -137,7 +137,7 @@ function Bar({ text, setText, asked, field, onClose }: BarProps) {
         autoComplete="off"
         onChange={(event) => change(event.target.value)}
       />
-      <output>{findsNothing && text ? (isPdf ? 'No search in PDFs' : 'Nothing found') : null}</output>
+      <output>{findsNothing && text ? (isPdf ? 'Can’t search PDFs' : 'Nothing found') : null}</output>
       <IconButton label="Find previous" tip="Find previous (Shift+Enter)" onClick={() => search(text, false, true)}>
         <ChevronUp />
       </IconButton>

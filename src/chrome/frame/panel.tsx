@@ -37,7 +37,7 @@ export function Panels() {
   const { Content } = panel;
   return (
     <Panel key={kind} panel={panel}>
-      <IfFails show={<p className="panel-empty">This could not be loaded. Try a new window.</p>}>
+      <IfFails show={<p className="panel-empty">This could not be loaded. Try opening a new window.</p>}>
         <Suspense>
           <Content />
         </Suspense>

@@ -20,7 +20,7 @@ import './chat.css';
 const CHAT_SHARE_ACK_TIMEOUT_MS = 10_000;
 const PATIENCE_MS = 15_000;
 const UNREACHED = 'Quib Chat could not be reached. Check your connection and retry.';
-const SILENT = 'Quib Chat does not answer.';
+const SILENT = 'Quib Chat isn’t responding.';
 const ELSEWHERE = 'This page is not Quib Chat.';
 const UNCONFIRMED = 'Quib Chat did not confirm the draft. Check your connection and retry.';
 

@@ -12,7 +12,7 @@ const act = (action: DownloadAction, id?: string) => tell('download-action', { a
 export function Downloads() {
   return useStore((state) => state.privateWindow) ? (
     <p className="panel-empty downloads-private" data-id="downloads-panel">
-      Private windows keep no list of downloads. The files are in your folder for downloads.
+      Private windows keep no list of downloads. The files are in your downloads folder.
     </p>
   ) : (
     <List />

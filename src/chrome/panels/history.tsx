@@ -127,7 +127,7 @@ function ClearRange() {
             </option>
           ))}
         </select>
-        <button type="button" className="button" data-tip="Delete the pages of this time" onClick={clear}>
+        <button type="button" className="button" data-tip="Delete the pages from this time" onClick={clear}>
           Clear
         </button>
       </div>

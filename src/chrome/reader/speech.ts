@@ -29,7 +29,7 @@ export class Speech {
     this.#socket.binaryType = 'arraybuffer';
     this.#socket.onopen = () => this.#send({ token });
     this.#socket.onmessage = ({ data }) => this.#receive(data);
-    this.#socket.onclose = () => this.#fail(new Error('The speech service is gone.'));
+    this.#socket.onclose = () => this.#fail(new Error('The speech service is no longer available.'));
     this.#ready.promise.catch(() => {}); // the failure is shown when somebody wants to hear a text
   }
 

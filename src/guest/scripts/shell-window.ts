@@ -121,7 +121,7 @@ function lieUnderQuestions(): void {
     }
     sheet = document.createElement('dialog');
     sheet.style.cssText = SHEET;
-    sheet.ariaLabel = 'A question is open in a window of its own';
+    sheet.ariaLabel = 'A question is open in another window';
     sheet.addEventListener('cancel', (event) => event.preventDefault());
     document.body.append(sheet);
     sheet.showModal();

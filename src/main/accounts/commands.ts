@@ -77,8 +77,7 @@ async function signOut(shell: Shell, entry: AccountEntry | null): Promise<Comman
   if (!entry) return { ok: false, error: 'That account is not signed in.' };
   const { accounts, windows } = shell;
   const { localId, userId } = entry;
-  if (!(await mayClose(shell, windows.ofAccount(localId))))
-    return { ok: false, error: 'A page is not to be left yet.' };
+  if (!(await mayClose(shell, windows.ofAccount(localId)))) return { ok: false, error: 'A page can’t be closed yet.' };
   await removeSignIn(shell, localId);
   accounts.signOut(userId);
   forgetAccount(shell, localId);

@@ -48,7 +48,7 @@ export class FilterLists {
   }
 
   async #fetch(address: string, tag = ''): Promise<{ tag: string; isNew: boolean }> {
-    if (!address.startsWith('https:')) throw new Error('Filter lists come over https alone.');
+    if (!address.startsWith('https:')) throw new Error('Filter lists are loaded over https only.');
     const reply = await http(address, { headers: tag ? { 'If-None-Match': tag } : {}, maxBytes: MAX_BYTES });
     if (reply.status === 304) return { tag, isNew: false };
     const text = reply.text();

@@ -149,7 +149,7 @@ async function read(path: string): Promise<OwnAnswer> {
   try {
     await using file = await open(path);
     const info = await file.stat();
-    if (!info.isFile()) return refusal(404, 'This is no file.');
+    if (!info.isFile()) return refusal(404, 'This is not a file.');
     const whole = info.size ? null : await file.readFile(); // the system's own files only seem to be empty
     const start = whole ?? (await file.read(Buffer.alloc(Math.min(info.size, 4096)), 0, undefined, 0)).buffer;
     const type =
@@ -166,7 +166,7 @@ async function read(path: string): Promise<OwnAnswer> {
     };
   } catch (error) {
     const missing = (error as NodeJS.ErrnoException).code === 'ENOENT';
-    return refusal(missing ? 404 : 403, missing ? 'There is no such file.' : 'This file cannot be read.');
+    return refusal(missing ? 404 : 403, missing ? 'There is no such file.' : 'This file can’t be read.');
   }
 }
 

@@ -11,7 +11,7 @@ export function tellOfKeyring({ context }: VaultAccess): void {
   context.send('vantle:toast', {
     id: 'no-keyring',
     kind: 'info',
-    title: 'This login cannot be saved',
+    title: 'This login can’t be saved',
     meta: keyringAdvice('Passwords', process.platform === 'linux'),
     lifetime: 'sticky',
   });

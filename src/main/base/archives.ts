@@ -92,7 +92,7 @@ async function download(archive: Archive, part: string, what: string, progress: 
   let tries = 0;
   while (sizeOf(part) < archive.size) {
     const before = sizeOf(part);
-    let problem: unknown = new ArchiveFailure('The download ended early: there is less of it than its publisher says.');
+    let problem: unknown = new ArchiveFailure('The download is incomplete: it is smaller than its publisher says.');
     try {
       await goOn(archive, part, what, progress);
     } catch (error) {
@@ -108,14 +108,14 @@ async function download(archive: Archive, part: string, what: string, progress: 
 async function goOn({ url, size }: Archive, part: string, what: string, progress: Progress): Promise<void> {
   const had = sizeOf(part);
   const ended = new AbortController();
-  const silence = setTimeout(() => ended.abort(new Error('The connection brings nothing any more.')), SILENCE_MS);
+  const silence = setTimeout(() => ended.abort(new Error('The connection has stalled.')), SILENCE_MS);
   try {
     const { status, headers, body } = await httpStream(url, {
       signal: ended.signal,
       ...(had > 0 && { headers: { Range: `bytes=${had}-` } }),
     });
     const goesOn = had > 0 && status === 206 && headers['content-range']?.startsWith(`bytes ${had}-`);
-    if (!goesOn && status !== 200) throw new Error(`${capital(what)} could not be fetched (${status}).`);
+    if (!goesOn && status !== 200) throw new Error(`${capital(what)} could not be downloaded (${status}).`);
     let received = goesOn ? had : 0;
     const watch = new Transform({
       transform(chunk: Buffer, _, done) {
@@ -141,15 +141,15 @@ function findRoom({ size, unpacked }: Archive, folder: string, had: number, what
   const { blocks, bavail, bsize } = statfsSync(folder);
   const needed = size - had + unpacked + SPARE_BYTES;
   if (blocks > 0 && bavail * bsize < needed)
-    throw new ArchiveFailure(`There is no room on the disk for ${what}. It needs ${fileSize(needed)}.`);
+    throw new ArchiveFailure(`There is not enough disk space for ${what}. It needs ${fileSize(needed)}.`);
 }
 
 const isRefused = (error: unknown): error is NodeJS.ErrnoException =>
   /^(ENOSPC|EDQUOT|EACCES|EPERM|EROFS)$/.test((error as NodeJS.ErrnoException).code ?? '');
 const refusal = ({ code }: NodeJS.ErrnoException, folder: string, what: string): string =>
   code === 'ENOSPC' || code === 'EDQUOT'
-    ? `There is no room on the disk for ${what}.`
-    : `Nothing can be saved in the folder ${folder}.`;
+    ? `There is not enough disk space for ${what}.`
+    : `The folder ${folder} can’t be written to.`;
 
 const sizeOf = (file: string): number => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
 const capital = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);

@@ -83,7 +83,7 @@ export async function endChildrenOf(owner: string, graceMs?: number): Promise<vo
 export function startChild(command: string, args: readonly string[], options: ChildOptions): Child {
   const { label, owner, cwd, detached = true, stdio = 'pipe', mostAtOnce, killCmd, marked = false } = options;
   if (owner !== undefined && mostAtOnce !== undefined && childrenOf(owner).length >= mostAtOnce)
-    throw new Error(`${label} cannot start: ${mostAtOnce} programs run already`);
+    throw new Error(`${label} cannot start: ${mostAtOnce} programs are already running`);
   const mark = marked && process.platform === 'linux' ? randomUUID() : null;
   const env: NodeJS.ProcessEnv = { ...environmentOf(options), ...(mark && { [RUN_MARK]: mark }) };
   // Below level 1 bash takes the pipes that we give it for somebody who logs in from elsewhere, and runs the user's ~/.bashrc first.

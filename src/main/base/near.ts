@@ -27,7 +27,7 @@ let near: BlockList | null = null;
 
 export class NearAddress extends Error {
   override name = 'NearAddress';
-  override message = 'Refused an address on this machine or its network, which a page from elsewhere named.';
+  override message = 'Refused an address on this computer or its network that came from a page elsewhere.';
 }
 
 /** Whether an IP address lies on this machine or in its network. */

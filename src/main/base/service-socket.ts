@@ -113,12 +113,12 @@ export class ServiceSocket {
   request(name: string, input: unknown, timeoutMs = this.#timing.patienceMs): Promise<unknown> {
     if (this.#token === null) return Promise.reject(new ServiceUnreachable('The service is not connected.'));
     if (!this.#welcome && this.#asked.size >= MOST_WAITING)
-      return Promise.reject(new ServiceUnreachable('Too much waits for the service.'));
+      return Promise.reject(new ServiceUnreachable('Too much is already waiting for the service.'));
     const ask = ++this.#count;
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {
         this.#asked.delete(ask);
-        reject(new ServiceUnreachable('The service did not answer in time.'));
+        reject(new ServiceUnreachable('The service did not respond in time.'));
       }, timeoutMs);
       const frame = { ask, name, input };
       this.#asked.set(ask, { frame, resolve, reject, timer });
@@ -222,10 +222,10 @@ export class ServiceSocket {
       this.#line = null;
       if (code === NOT_SIGNED_IN) {
         this.#isRefused = true;
-        this.#first.reject(new NotSignedIn('The service does not know this sign-in.'));
+        this.#first.reject(new NotSignedIn('The service does not recognize this sign-in.'));
         return this.close();
       }
-      this.#lost('The connection to the service broke off.');
+      this.#lost('The connection to the service was lost.');
       if (this.#token !== token) return; // whoever heard of the new connection has closed it
       // The pause is random: else all devices would come back at the same moment to a service that restarts.
       this.#again = setTimeout(() => void this.#open(token), this.#pause * (0.75 + Math.random() / 2)).unref();

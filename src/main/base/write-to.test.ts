@@ -8,7 +8,7 @@ test('a writer waits for a slow reader but not for one that has gone, and is ref
   const write = (name: string, length: number) => writeTo(stream, 'x'.repeat(length)).then(() => heard.push(name));
   await write('short', 10);
   const long = write('long', 70_000_000);
-  await expect(write('more', 1)).rejects.toThrow('Too much waits');
+  await expect(write('more', 1)).rejects.toThrow('Too much is already waiting');
   expect(heard).toEqual(['short']);
   stream.resume();
   await long;

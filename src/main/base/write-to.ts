@@ -10,7 +10,7 @@ const MOST_WAITING = 64_000_000;
 export async function writeTo(stream: Writable, data: string | Buffer): Promise<void> {
   if (!stream.writable) return;
   if (stream.writableLength > MOST_WAITING)
-    throw new Error('Too much waits there already. Write on when the last call was answered.');
+    throw new Error('Too much is already waiting there. Continue once the last call has been answered.');
   if (stream.write(data)) return;
   await new Promise<void>((resolve) => {
     const settle = () => {

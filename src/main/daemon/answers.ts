@@ -25,7 +25,7 @@ const latin1 = ({ buffer, byteOffset, byteLength }: Uint8Array): string =>
 async function readable(shell: Shell, caller: Caller, path: string): Promise<string> {
   const file = await place(shell, caller, path);
   if (caller.kind === 'device' && (await files(shell).stat(file)).size > caller.longestAnswer)
-    throw new Refusal('invalid', `TooLarge: ${path} is longer than what fits into an answer to another device`);
+    throw new Refusal('invalid', `TooLarge: ${path} does not fit into an answer to another device`);
   return file;
 }
 

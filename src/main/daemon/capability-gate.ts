@@ -125,7 +125,7 @@ export class CapabilityGate {
     isFull: boolean,
     use: PathUse = 'target',
   ): Promise<{ target: string; isAllowed: boolean }> {
-    if (typeof path !== 'string' || path.includes('\0')) throw new ScopeViolation('ScopeViolation: this is no path');
+    if (typeof path !== 'string' || path.includes('\0')) throw new ScopeViolation('ScopeViolation: this is not a path');
     const [scope, own] = await Promise.all([this.scopeOf(origin), realTarget(this.#options.baseDir)]);
     const asked = resolve(scope, expandTilde(path));
     const target = await realTarget(asked, { itself: use === 'itself' });

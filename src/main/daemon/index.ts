@@ -110,7 +110,7 @@ async function showAppGrants(shell: Shell): Promise<void> {
     const { dialogs, system } = shell.platform;
     if (!existsSync(auditFile)) return void dialogs.messageBox({ message: 'No web app has done anything here yet' });
     const problem = await system.openPath(auditFile);
-    if (problem) await dialogs.messageBox({ message: 'The record could not be opened', detail: problem });
+    if (problem) await dialogs.messageBox({ message: 'The log could not be opened', detail: problem });
   });
 }
 

@@ -39,11 +39,11 @@ export const projectAnswers: AppCalls = {
       const folder = await folderOf(caller, projectDir, shell);
       await rights.of(shell).projects.initialize(projectId, caller.origin, folder, () =>
         agreed(byApp(caller), shell, 'Set up', {
-          message: `Let ${hostOf(caller)} work on “${basename(folder)}” under an account of its own?`,
+          message: `Let ${hostOf(caller)} work on “${basename(folder)}” under its own account?`,
           detail:
-            `Its programs can then change everything in ${folder}, and read nothing else in your home folder.\n\n` +
-            `This adds the account “${usernameFor(projectId)}” to your computer, a rule that lets you start programs as it, and ` +
-            'its rights to this folder. Your system asks for your password next.',
+            `Its programs will be able to change everything in ${folder} and read nothing else in your home folder.\n\n` +
+            `This adds the account “${usernameFor(projectId)}” to your computer, a rule that lets you run programs as it, and ` +
+            'its access to this folder. Your system will ask for your password next.',
         }),
       );
     }),
@@ -56,8 +56,8 @@ function takeDown(shell: Shell, id: string, { origin }: Pick<Caller, 'origin'>, 
     agreed(asker, shell, 'Remove', {
       message: `Remove the account of “${basename(folder)}”?`,
       detail:
-        `Programs that ${hostOf({ origin })} runs there end. Everything in ${folder} stays and is yours; the account ` +
-        `“${usernameFor(id)}” and its rights go. Your system asks for your password next.`,
+        `Programs that ${hostOf({ origin })} runs there will stop. Everything in ${folder} stays and belongs to you. The account ` +
+        `“${usernameFor(id)}” and its access are removed. Your system will ask for your password next.`,
     }),
   );
 }

@@ -22,10 +22,10 @@ type Attachment = {
 };
 
 const REASONS: Record<DownloadProblem, string> = {
-  connection: 'The connection broke off. Start it again from its page.',
-  'no-room': 'There is no room left on the disk.',
-  folder: 'It cannot be written to the folder for downloads.',
-  engine: 'It ended with the pages. Start it again from its page.',
+  connection: 'The connection was lost. Start it again from its page.',
+  'no-room': 'The disk is full.',
+  folder: 'The downloads folder can’t be written to.',
+  engine: 'It stopped when the pages did. Start it again from its page.',
 };
 
 /** How often `end` looks whether downloads still run, and how many looks without any progress it takes to give up. */
@@ -72,11 +72,12 @@ export class Downloads {
     const note = platform.notifications.supported
       ? await platform.notifications
           .show({
-            title: going.length > 0 ? 'Downloads go on without a window' : 'A download has ended with the window',
+            title:
+              going.length > 0 ? 'Downloads continue without a window' : 'A download stopped when the window closed',
             body: [
-              going.length > 0 && `${names(going)}: Quib Vantle ends when it is there.`,
+              going.length > 0 && `${names(going)}: Quib Vantle will quit when done.`,
               endless.length > 0 &&
-                `${names(endless)}: given up, since its size is not known. Start it again from its page.`,
+                `${names(endless)}: stopped, because its size is unknown. Start it again from its page.`,
             ]
               .filter(Boolean)
               .join('\n'),
@@ -282,4 +283,4 @@ export class Downloads {
 const placeTold = (path: string): string =>
   dirname(path) === downloadsPath()
     ? ''
-    : `Saved in ${dirname(path)}, since it cannot be written to the folder for downloads.`;
+    : `Saved in ${dirname(path)}, because the downloads folder can’t be written to.`;

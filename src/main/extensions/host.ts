@@ -64,7 +64,7 @@ export class ExtensionHost {
       channels.handle(EXTENSION_PAGE_CALL, { pages: isBackground }, ({ contents, frame }, op, payload) => {
         const id = this.#background.ownerOf(contents, frame.url)!;
         const account = this.#accounts.get(this.#shell.identities.default);
-        if (!account?.extensions.isEnabled(id)) throw new Error('Extension is not switched on');
+        if (!account?.extensions.isEnabled(id)) throw new Error('Extension is not turned on');
         const { requestId, response } = fields(payload);
         if (op === 'runtime.reply') return this.#background.resolve(id, requestId, response);
         return dispatch(account.extensions, id, op, payload, { page: null, url: null });
@@ -83,7 +83,7 @@ export class ExtensionHost {
     if (!account) throw new Error('Extensions are unavailable in private windows');
     const id = apart!.world.slice(WORLD.length);
     if (account.extensions.isEnabled(id)) return { id, extensions: account.extensions };
-    throw new Error(account.grants ? 'Extension is unavailable in this named profile' : 'Extension is not switched on');
+    throw new Error(account.grants ? 'Extension is unavailable in this named profile' : 'Extension is not turned on');
   }
 
   /** Null for private windows, which have no extensions. */

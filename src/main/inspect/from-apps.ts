@@ -26,8 +26,8 @@ function isAllowed(shell: Shell, caller: Caller): Promise<boolean> {
       .messageBox({
         type: 'warning',
         title: 'Inspect open pages',
-        message: `${new URL(origin).host} wants to look into your open pages`,
-        detail: 'It could read and change what they show, also where you are signed in.',
+        message: `${new URL(origin).host} wants to inspect your open pages`,
+        detail: 'It could read and change what they show, even where you are signed in.',
         buttons: ['No', 'Allow until I quit'],
         defaultId: 0,
         cancelId: 0,

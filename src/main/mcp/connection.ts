@@ -102,7 +102,7 @@ export class Connection {
       const { tools, nextCursor } = await this.#client
         .request(list, toolPage, { timeout: LIST_MS })
         .catch((error: Error) => {
-          throw error.name === 'ZodError' ? new Error('The server answers with something else than its tools') : error;
+          throw error.name === 'ZodError' ? new Error('The server did not answer with its tools') : error;
         });
       for (const { name, description, inputSchema } of tools)
         all.push({ name, ...(description && { description }), inputSchema });
@@ -161,7 +161,7 @@ async function connect(transport: Transport, { connectMs, signal }: Patience): P
   const client = new Client({ name: 'quib-vantle', version: '1.0.0' });
   const limit = AbortSignal.any([signal, AbortSignal.timeout(connectMs)]);
   const givenUp = Promise.withResolvers<never>();
-  const giveUp = () => givenUp.reject(new Error(signal.aborted ? 'It was removed' : 'It does not answer'));
+  const giveUp = () => givenUp.reject(new Error(signal.aborted ? 'It was removed' : 'It isn’t responding'));
   limit.addEventListener('abort', giveUp);
   if (limit.aborted) giveUp();
   try {
@@ -171,7 +171,7 @@ async function connect(transport: Transport, { connectMs, signal }: Patience): P
     await transport.close().catch(() => {});
     const why = transport instanceof ProgramTransport ? transport.lastWords : '';
     if (error instanceof McpError && error.code === ErrorCode.ConnectionClosed)
-      throw new Error(`It ended at once${why && `: ${why}`}`);
+      throw new Error(`It stopped right away${why && `: ${why}`}`);
     throw error;
   } finally {
     limit.removeEventListener('abort', giveUp);

@@ -72,7 +72,7 @@ export const mcp: Capability = {
     'mcp-catalog': () => ({ entries: MCP_CATALOG }),
     'mcp-add'({ shell }, config) {
       const { success, data } = APP_CALLS['mcp.addServer'].takes().safeParse({ config });
-      return success ? managers.of(shell).addServer(data.config) : { ok: false, error: 'This is no tool server.' };
+      return success ? managers.of(shell).addServer(data.config) : { ok: false, error: 'This is not a tool server.' };
     },
     'mcp-auth': ({ shell }, { name }) => managers.of(shell).auth(String(name)),
   },

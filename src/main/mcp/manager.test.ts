@@ -80,7 +80,7 @@ test('a server that crashes, hangs, floods or writes rubbish costs nobody else a
   expect(() => process.kill(left, 0)).not.toThrow();
   expect(await manager.call('well', 'die')).toMatchObject({
     ok: false,
-    error: expect.stringContaining('ended before'),
+    error: expect.stringContaining('stopped before'),
   });
   expect(await pidOf('well')).not.toBe(first);
   expect(await pidOf('rubbish')).toBeGreaterThan(0);
@@ -89,7 +89,7 @@ test('a server that crashes, hangs, floods or writes rubbish costs nobody else a
 
   const flooded = manager.call('flood', 'pid');
   const hanging = start({ connectMs: 1000 }).call('hang', 'pid');
-  expect(await hanging).toEqual({ ok: false, content: [], error: 'Could not connect to hang: It does not answer' });
+  expect(await hanging).toEqual({ ok: false, content: [], error: 'Could not connect to hang: It isn’t responding' });
   const [before, from] = [process.cpuUsage(), performance.now()];
   for (let i = 0; i < 50; i++) expect(await pidOf('well')).toBeGreaterThan(0);
   await delay(1000);
@@ -99,7 +99,9 @@ test('a server that crashes, hangs, floods or writes rubbish costs nobody else a
   expect(await flooded).toMatchObject({ ok: false });
 
   manager.addServer({ name: 'gone', transport: 'stdio', command: 'no-such-program' });
-  expect(await manager.call('gone', 'x')).toMatchObject({ error: expect.stringContaining('is not on this computer') });
+  expect(await manager.call('gone', 'x')).toMatchObject({
+    error: expect.stringContaining('is not installed on this computer'),
+  });
   await Promise.all(managers.map((one) => one.dispose()));
   await vi.waitFor(() => expect(reaper.size()).toBe(0), 10_000);
   expect(() => process.kill(left, 0)).toThrow(); // what it had started in the background as well
@@ -154,7 +156,7 @@ test('a call is sent once, whatever becomes of it, and waits as long as it takes
   const manager = start();
   manager.addServer({ name: 'site', transport: 'http', url: `${site.url}/mcp` });
   expect(await manager.auth('site')).toEqual({ ok: true });
-  expect(await manager.call('site', 'break')).toMatchObject({ ok: false, error: expect.stringContaining('broke off') });
+  expect(await manager.call('site', 'break')).toMatchObject({ ok: false, error: expect.stringContaining('was lost') });
   expect(site.calls).toEqual(['break']);
 
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

@@ -286,4 +286,4 @@ function partOf(part: unknown): McpCallContentPart {
 const textOf = (error: unknown): string =>
   (error instanceof Error ? error.message : String(error))
     .replace(/^MCP error -?\d+: /, '')
-    .replace(/^Connection closed$/, 'The server ended before it answered');
+    .replace(/^Connection closed$/, 'The server stopped before it answered');

@@ -61,7 +61,7 @@ export class ProgramTransport implements Transport {
       const { error } = await child.exited;
       this.#isClosed = true;
       const isMissing = (error as NodeJS.ErrnoException | undefined)?.code === 'ENOENT';
-      throw isMissing ? new Error(`"${command}" is not on this computer`) : error;
+      throw isMissing ? new Error(`"${command}" is not installed on this computer`) : error;
     }
     const heard = this.#listen(child).catch((error: Error) => this.onerror?.(error));
     void this.#overhear(child).catch(() => {});
@@ -71,7 +71,7 @@ export class ProgramTransport implements Transport {
   }
 
   async send(message: JSONRPCMessage): Promise<void> {
-    if (this.#isClosed || !this.#child?.stdin) throw new Error('The server has ended');
+    if (this.#isClosed || !this.#child?.stdin) throw new Error('The server has stopped');
     this.#child.stdin.write(`${JSON.stringify(message)}\n`);
   }
 
@@ -99,12 +99,12 @@ export class ProgramTransport implements Transport {
         if (!line.trim()) continue;
         const message = read(line);
         rubbish = message ? 0 : rubbish + 1;
-        if (rubbish > MOST_RUBBISH) throw new Error('The server writes what is no message');
+        if (rubbish > MOST_RUBBISH) throw new Error('The server sent something that is not a message');
         if (message) this.onmessage?.(message);
       }
       pieces.push(chunk.subarray(from));
       length += chunk.length - from;
-      if (length > LONGEST_LINE) throw new Error('The server writes a message without an end');
+      if (length > LONGEST_LINE) throw new Error('The server sent a message without an end');
     }
   }
 

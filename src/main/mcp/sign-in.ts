@@ -166,7 +166,7 @@ export async function startLoopback(): Promise<Loopback> {
         };
       }),
     close() {
-      wait?.settle({ error: 'The sign-in was given up' });
+      wait?.settle({ error: 'The sign-in was not completed' });
       server.close();
     },
   };

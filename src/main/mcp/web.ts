@@ -92,7 +92,7 @@ async function* limited(body: IncomingMessage, isStream: boolean): AsyncGenerato
   let length = 0;
   for await (const piece of fairly(body)) {
     length = isStream && /\r?\n\r?\n/.test(piece.toString('latin1')) ? 0 : length + piece.length;
-    if (length > LONGEST_ANSWER) throw new Error('The server sends an answer without an end');
+    if (length > LONGEST_ANSWER) throw new Error('The server sent an answer without an end');
     yield piece;
   }
 }
@@ -112,7 +112,7 @@ async function* answered(pieces: AsyncGenerator<Buffer, void>, asked: unknown): 
     if (asked === undefined || isNumbered) throw error;
   }
   if (asked === undefined || isNumbered) return;
-  const error = { code: -32000, message: 'The connection broke off before the server answered' };
+  const error = { code: -32000, message: 'The connection was lost before the server answered' };
   yield Buffer.from(`\n\ndata: ${JSON.stringify({ jsonrpc: '2.0', id: asked, error })}\n\n`);
 }
 

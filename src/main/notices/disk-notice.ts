@@ -27,9 +27,9 @@ export function showDiskNotice({ shell, win, send }: ShellWindowContext): void {
 const toastFor = ({ isFull }: FileTrouble): Toast => ({
   id: ID,
   kind: 'info',
-  title: isFull ? 'Your disk is full' : 'Your changes cannot be saved',
+  title: isFull ? 'Your disk is full' : 'Your changes can’t be saved',
   meta: isFull
-    ? 'New tabs and settings cannot be saved. Make some room: they are kept until then.'
-    : 'The disk refuses them. They are kept while the browser is open, and it goes on trying.',
+    ? 'New tabs and settings can’t be saved. Free up some space: they are kept until then.'
+    : 'The disk rejects them. They are kept while the browser is open, and it keeps trying.',
   lifetime: 'sticky',
 });

@@ -66,7 +66,7 @@ async function open(shell: Shell, page: Contents, url: string): Promise<void> {
   if (program === null)
     return void say(
       `No program on this computer opens “${scheme}:” links.`,
-      'Install the one that the link is for, then try again.',
+      'Install the program that the link is for, then try again.',
     );
   const detail = `${shortSiteName(page.url)} has a link for it: ${shorten(address)}`;
   if (await ask({ message: `Open ${program}?`, detail }, `Open ${program}`))

@@ -32,7 +32,7 @@ export async function promptPin(
 
 /** False when the user leaves it as it was. */
 export async function changePin(pinFile: string, place: Parent): Promise<boolean> {
-  const window = await open('change', 'It opens the passkeys of this account on this device.', place);
+  const window = await open('change', 'It unlocks this account’s passkeys on this device.', place);
   window.on('change', async (current, next) => {
     if (!(await verifyPin(current, pinFile))) return window.say('problem', 'That is not your current PIN.');
     await savePin(next, pinFile);

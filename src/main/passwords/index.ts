@@ -40,8 +40,8 @@ export const passwords: Capability = {
     'vantle:passwords:start-over': withVault(async (access) => {
       const refused = await askUser(access, {
         title: 'Start a new password vault?',
-        message: 'Start again without the logins that cannot be read?',
-        detail: 'The unreadable file is kept beside the new one. Its name then ends in “damaged” and the time.',
+        message: 'Start over without the logins that can’t be read?',
+        detail: 'The unreadable file is kept next to the new one. “damaged” and the time are added to its name.',
         button: 'Start a new vault',
       });
       if (refused) return refused;

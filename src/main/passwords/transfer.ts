@@ -154,9 +154,9 @@ const PORTABLE = {
 const CSV = {
   title: 'Import passwords from another browser?',
   detail:
-    'They are kept encrypted on this computer. Logins that you have here already get the password from the file. You can take all of it back until your saved passwords change again.',
+    'They are kept encrypted on this computer. Logins that you already have here get the password from the file. You can undo all of this until your saved passwords change again.',
   done: 'Passwords imported',
-  outcome: 'Now delete the file: whoever finds it can read them.',
+  outcome: 'Now delete the file: anyone who finds it can read them.',
 };
 
 /** What was reviewed is used up, whatever comes of it. */

@@ -11,12 +11,12 @@ export async function askForServerLogin(
 ): Promise<ServerLogin | null> {
   const place = realm.replace(/\s+/g, ' ').trim().slice(0, LONGEST_NAME);
   return await dialogs.login({
-    message: `${proxy ? 'The proxy ' : ''}${shortSiteName(origin)} asks for a name and a password.`,
+    message: `${proxy ? 'The proxy ' : ''}${shortSiteName(origin)} asks for a username and password.`,
     detail: [
-      place && `It calls this place “${place}”.`,
+      place && `It calls this area “${place}”.`,
       origin.startsWith('http:') &&
         !proxy &&
-        'The connection is not secure: others on the way could read what you enter.',
+        'The connection is not secure: others on the network could read what you enter.',
     ]
       .filter(Boolean)
       .join('\n'),

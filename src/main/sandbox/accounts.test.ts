@@ -192,7 +192,7 @@ realTest('only its own app changes a project, and taking it down leaves nothing'
   await expect(browser.initialize(one, other, first)).rejects.toThrow('belongs to another app');
   await expect(browser.teardown(one, other)).rejects.toThrow('belongs to another app');
   await expect(browser.initialize('new', app, home)).rejects.toThrow('holds more than a project');
-  await expect(browser.initialize('new', app, join(first, 'dep'))).rejects.toThrow('lie in each other');
+  await expect(browser.initialize('new', app, join(first, 'dep'))).rejects.toThrow('overlap');
   await browser.initialize(one, app, first); // once more does no harm
 
   // The system's question is answered with no: everything stays, and can be repeated.

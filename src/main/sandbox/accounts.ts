@@ -228,7 +228,7 @@ export class ProjectAccounts {
     const works = this.#backend.isProjectInitialized(id).then((isSo) => {
       if (isSo) return;
       this.#live.delete(id); // somebody may mend the account, so the next call looks again
-      throw new Error(`The account ${usernameFor(id)} of ${folder} does not work any more. Set the project up again.`);
+      throw new Error(`The account ${usernameFor(id)} of ${folder} no longer works. Set the project up again.`);
     });
     const live: Live = { works, programs: new Set() };
     this.#live.set(id, live);
@@ -275,7 +275,7 @@ export class ProjectAccounts {
 
   #known(id: string): Project {
     const project = this.#records.find(id);
-    if (!project) throw new Error(`The project "${id}" was taken down meanwhile.`);
+    if (!project) throw new Error(`The project "${id}" was taken down in the meantime.`);
     return project;
   }
 

@@ -66,7 +66,7 @@ export class LinuxBackend implements SandboxBackend {
   async lacks(): Promise<string | null> {
     for (const name of ['sudo', 'setfacl', 'visudo'])
       if (!(await succeeds(['/bin/sh', '-c', `PATH=$PATH:/usr/sbin command -v ${name}`])))
-        return `"${name}" is missing on this computer. On Debian "sudo apt-get install sudo acl" brings it.`;
+        return `"${name}" is missing on this computer. On Debian "sudo apt-get install sudo acl" installs it.`;
     return null;
   }
 
@@ -84,7 +84,7 @@ export class LinuxBackend implements SandboxBackend {
         again: 'Run this one-liner in a terminal then click "Initialize" again:',
       });
     const uid = await numberOf(account);
-    if (uid === null) throw new Error(`The account ${account} was not made.`);
+    if (uid === null) throw new Error(`The account ${account} was not created.`);
     this.#records.change(id, { uid }); // before anything is granted, so that all of it is found again
     await run(endAllLine(account));
     await openProject(parties, folder);

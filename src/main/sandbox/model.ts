@@ -93,10 +93,10 @@ export function folderProblem(
   { own, ours, others }: { own: readonly string[]; ours: readonly string[]; others: readonly string[] },
 ): string | null {
   if (own.some((path) => isInside(folder, path)))
-    return `${folder} holds more than a project: choose a folder of its own.`;
-  if (ours.some((path) => isInside(path, folder))) return `${folder} belongs to the browser: choose another one.`;
+    return `${folder} holds more than a project. Choose a folder with nothing else in it.`;
+  if (ours.some((path) => isInside(path, folder))) return `${folder} belongs to the browser. Choose another one.`;
   const other = others.find((path) => isInside(path, folder) || isInside(folder, path));
-  if (other) return `${folder} and ${other} lie in each other, and that one is set up already.`;
+  if (other) return `${folder} and ${other} overlap, and the second one is already set up.`;
   return null;
 }
 

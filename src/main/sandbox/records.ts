@@ -45,7 +45,7 @@ export class ProjectRecords {
     const all = readJson(this.#file, (value) => z.record(z.string(), record).parse(value));
     // Without this file, programs of projects would run as the user.
     if (!all && isDamaged(this.#file))
-      throw new Error(`${this.#file} is damaged, and tells which programs are confined.`);
+      throw new Error(`${this.#file} is damaged. It says which programs are confined.`);
     return all ?? {};
   }
 }

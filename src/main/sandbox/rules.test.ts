@@ -36,8 +36,7 @@ test('an account passes through folders on its way, and does not even enter what
   expect(['/home/u/code/p', '/home/u/.quib-browser/apps/notes/p'].map(problem)).toEqual([null, null]);
   for (const folder of ['/', '/home', '/home/u']) expect(problem(folder)).toContain('holds more than a project');
   expect(problem('/data/browser/x')).toContain('belongs to the browser');
-  for (const folder of ['/home/u/code', '/home/u/code/other/in'])
-    expect(problem(folder)).toContain('lie in each other');
+  for (const folder of ['/home/u/code', '/home/u/code/other/in']) expect(problem(folder)).toContain('overlap');
 });
 
 test('of the programs in the home folder, only what they are made of is opened', () => {

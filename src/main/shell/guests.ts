@@ -57,8 +57,8 @@ function isRefused(context: ShellWindowContext, refuses: (capability: Capability
       send('vantle:toast', {
         id: 'not-judged',
         kind: 'info',
-        title: 'This page was held back',
-        meta: 'It could not be checked where it wanted to go. If this goes on, start the browser again.',
+        title: 'This page was blocked',
+        meta: 'Its address could not be checked. If this keeps happening, restart the browser.',
         lifetime: 'auto',
       });
       return true;

@@ -142,7 +142,7 @@ function bytes(text: string, length?: number): Buffer {
 }
 
 function sameKey(msk: Uint8Array, keyId: string): Uint8Array {
-  if (keyIdFor(msk) !== keyId) throw new Error('This is another key than it says.');
+  if (keyIdFor(msk) !== keyId) throw new Error('The key does not match its id.');
   return msk;
 }
 

@@ -60,7 +60,7 @@ export class KeyStore {
    */
   save(userId: string, msk: Uint8Array): () => void {
     const file = this.#file(userId);
-    if (!this.available || !file) throw new Error('Without the system’s keyring the sync key cannot be kept.');
+    if (!this.available || !file) throw new Error('The sync key can’t be kept without the system’s keyring.');
     const sealed = this.#secrets.encrypt(Buffer.from(msk).toString('base64'));
     const isOther = existsSync(file) && this.#read(file)?.keyId !== keyIdFor(msk);
     const before = isOther ? `${file}.before-${Date.now()}` : null;

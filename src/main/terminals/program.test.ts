@@ -86,5 +86,5 @@ test('what is not there is said in one sentence', async () => {
   await expect(start('no-such-program')).rejects.toThrow(
     'The program "no-such-program" was not found on this computer.',
   );
-  await expect(start('/etc/passwd')).rejects.toThrow('"/etc/passwd" is no program.');
+  await expect(start('/etc/passwd')).rejects.toThrow('"/etc/passwd" is not a program.');
 });

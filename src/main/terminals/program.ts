@@ -148,7 +148,7 @@ function whatIsMissing(command: string, cwd: string, path: string): Missing | nu
     : path.split(delimiter).map((folder) => join(resolve(cwd, folder), command));
   if (places.some(isProgram)) return null;
   return places.some((file) => existsSync(file)) && isPath
-    ? { reason: `"${command}" is no program.`, code: 126 }
+    ? { reason: `"${command}" is not a program.`, code: 126 }
     : { reason: `The program "${command}" was not found on this computer.`, code: 127 };
 }
 

@@ -112,9 +112,9 @@ test.each<[string, () => void, string]>([
       offer('1.1');
       symlinkSync('/dev/full', join(root, 'gh/.1.1.part'));
     },
-    'no room on the disk',
+    'not enough disk space',
   ],
-  ['not there', () => void (offer('1.1'), (archive = Buffer.alloc(0))), 'ended early'],
+  ['not there', () => void (offer('1.1'), (archive = Buffer.alloc(0))), 'incomplete'],
 ])(
   'what is %s is said in one sentence, and the version before stays',
   async (_, prepare, reason) => {
@@ -134,5 +134,7 @@ test('without a network an installed tool works, and another one says what is wr
   await ensure();
   await expect(ensureTools(root, ['cloudflared'], { manifest })).rejects.toThrow();
   expect(await whenToolReady(root, 'gh')).toBeNull();
-  expect(await whenToolReady(root, 'cloudflared')).toBe('"cloudflared" could not be fetched: the connection failed.');
+  expect(await whenToolReady(root, 'cloudflared')).toBe(
+    '"cloudflared" could not be downloaded: the connection failed.',
+  );
 });

@@ -68,7 +68,7 @@ const toolOf = (program: string): string => COMPANIONS[program] ?? program;
 
 /** The reason as a sentence for the user. The system's own words about a connection would tell them nothing. */
 const reasonOf = (name: string, { message, name: kind, code }: NodeJS.ErrnoException): string =>
-  code || kind === 'TimeoutError' ? `"${name}" could not be fetched: the connection failed.` : message;
+  code || kind === 'TimeoutError' ? `"${name}" could not be downloaded: the connection failed.` : message;
 
 /**
  * Null as soon as the program can be run, be it an older version or the system's own. Otherwise waits while it is being fetched, and
@@ -153,7 +153,7 @@ async function ensure(
   });
   if (!descriptor) {
     if (isUsable(root, name)) return;
-    throw new Error(`"${name}" is not offered for this machine, and the system has none.`);
+    throw new Error(`"${name}" is not available for this computer, and the system has none.`);
   }
   const { version, sha256 } = descriptor;
   if (isThere && has?.version === version && has.sha256 === sha256) return;

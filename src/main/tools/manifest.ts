@@ -58,6 +58,6 @@ async function fetchManifest(address: string) {
   const reply = await http(address, { timeoutMs: 10_000, maxBytes: 1024 * 1024 });
   if (!reply.ok) throw new Error(`The list of tools could not be read (${reply.status}).`);
   const read = readManifest.safeParse(reply.json());
-  if (!read.success) throw new Error('The list of tools cannot be understood.');
+  if (!read.success) throw new Error('The list of tools has an unknown format.');
   return read.data.tools;
 }

@@ -154,8 +154,8 @@ function sayLanguageIsSought({ send }: ShellWindowContext): void {
   send('vantle:toast', {
     id: 'page-translation',
     kind: 'info',
-    title: 'Looking for the language of this page',
-    meta: 'The page does not say it by itself.',
+    title: 'Detecting this page’s language',
+    meta: 'The page does not say which language it is in.',
     lifetime: 'auto',
   });
 }

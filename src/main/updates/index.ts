@@ -111,10 +111,10 @@ const hasPrivateWindow = ({ windows }: Shell): boolean =>
 /** Asks the user when a restart would lose something, since whoever restarts expects to find everything again. */
 async function mayLoseRest(shell: Shell): Promise<boolean> {
   const lost = [
-    ...(hasPrivateWindow(shell) ? ['Private windows close and do not come back.'] : []),
-    ...(isDownloading(shell) ? ['Downloads that are still running break off.'] : []),
-    ...(isTaskRunning(shell) ? ['Background tasks of web apps end.'] : []),
-    ...(isTerminalOpen(shell) ? ['Terminals close, and what runs in them ends.'] : []),
+    ...(hasPrivateWindow(shell) ? ['Private windows will close and can’t be restored.'] : []),
+    ...(isDownloading(shell) ? ['Downloads that are still running will stop.'] : []),
+    ...(isTaskRunning(shell) ? ['Background tasks of web apps will stop.'] : []),
+    ...(isTerminalOpen(shell) ? ['Terminals will close, and what runs in them will stop.'] : []),
   ];
   if (lost.length === 0) return true;
   const answer = await shell.platform.dialogs.messageBox({

@@ -55,7 +55,7 @@ export class Installation {
     try {
       await unpack(archive, aside);
       const { version: real } = JSON.parse(readFileSync(join(aside, 'package.json'), 'utf8')) as { version: unknown };
-      if (real !== version) throw new Error(`The archive of version ${version} holds version ${real}.`);
+      if (real !== version) throw new Error(`The archive of version ${version} contains version ${real}.`);
       await promisify(execFile)('sync', ['-f', aside]).catch(() => {}); // else a power cut could leave empty files
       if (!this.has(version)) renameSync(aside, join(this.versions, version));
     } finally {

@@ -135,8 +135,8 @@ test.each<[string, () => void, string]>([
     'longer than its publisher says',
   ],
   ['no archive', () => void ((archive = Buffer.alloc(3000, 'x')), offer()), 'could not be unpacked'],
-  ['another version than it says', () => void ((archive = pack('1.8')), offer()), 'holds version 1.8'],
-  ['too large for the disk', () => offer({ unpacked: 2 ** 52 }), 'no room on the disk'],
+  ['another version than it says', () => void ((archive = pack('1.8')), offer()), 'contains version 1.8'],
+  ['too large for the disk', () => offer({ unpacked: 2 ** 52 }), 'not enough disk space'],
   [
     'refused by a full disk',
     () => {
@@ -144,9 +144,9 @@ test.each<[string, () => void, string]>([
       const name = `1.10-${createHash('sha256').update(archive).digest('hex').slice(0, 16)}.part`;
       symlinkSync('/dev/full', join(home, 'versions', name));
     },
-    'no room on the disk',
+    'not enough disk space',
   ],
-  ['a name that leads elsewhere', () => offer({ version: '../../2.0' }), 'cannot be understood'],
+  ['a name that leads elsewhere', () => offer({ version: '../../2.0' }), 'unknown format'],
 ])('an archive that is %s leaves nothing behind, and the running version in place', async (_, prepare, reason) => {
   prepare();
   await expect(update()).rejects.toThrow(reason);

@@ -29,7 +29,7 @@ export class ReleaseFeed {
     const reply = await http(this.address, { maxBytes: MAX_FEED_BYTES });
     if (!reply.ok) throw new Error(`The list of updates could not be read (${reply.status}).`);
     const list = reply.json();
-    if (!Array.isArray(list)) throw new Error('The list of updates cannot be understood.');
+    if (!Array.isArray(list)) throw new Error('The list of updates has an unknown format.');
     return list
       .map((entry) => readRelease(entry, this.#publicKey))
       .filter(({ platform, arch }) => platform === process.platform && arch === process.arch)
@@ -59,6 +59,6 @@ function readRelease(entry: unknown, publicKey: string): Release {
   const release = JSON.parse(signed.toString()) as Release;
   // The version becomes the name of a folder.
   const isSound = release.kind === 'release' && /^\d+(\.\d+){1,3}$/.test(release.version) && isArchive(release);
-  if (!isSound) throw new ArchiveFailure('The list of updates cannot be understood.');
+  if (!isSound) throw new ArchiveFailure('The list of updates has an unknown format.');
   return release;
 }

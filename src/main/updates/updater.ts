@@ -148,7 +148,7 @@ export class Updater {
     const { client, installed, version, messageBox } = this.#deps;
     if (!client) {
       const detail = installed
-        ? "This copy knows no source of updates together with its publisher's key."
+        ? "This copy has no update source with its publisher's key."
         : 'Automatic updates are only available in the installed app.';
       await messageBox({ type: 'info', message: 'Updates unavailable', detail });
       return;

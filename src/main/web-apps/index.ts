@@ -101,7 +101,7 @@ const calls: AppCalls = {
   'gps.stop': nothing,
 
   'browser.openApp'(caller, { url, closeCaller, ...app }, shell) {
-    if (!/^https?:/.test(URL.parse(url)?.protocol ?? '')) throw new Error('browser.openApp: this is no web address');
+    if (!/^https?:/.test(URL.parse(url)?.protocol ?? '')) throw new Error('browser.openApp: this is not a web address');
     const window = windowOf(shell, caller);
     if (!window) return;
     takePress(caller);

@@ -21,10 +21,9 @@ export function offerWayOut({ shell, win }: ShellWindowContext): void {
     while (true) {
       const answer = await shell.platform.dialogs.messageBox({
         type: 'warning',
-        message: 'This window does not answer',
-        detail:
-          'You can wait for it, or load it again. Your tabs come back then, and in most pages what you wrote there.',
-        buttons: ['Wait', 'Load again'],
+        message: 'This window isn’t responding',
+        detail: 'You can wait, or reload it. Your tabs will come back and, on most pages, so will what you typed.',
+        buttons: ['Wait', 'Reload'],
         cancelId: 0,
         parent: win,
         signal,

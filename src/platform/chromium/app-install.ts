@@ -89,7 +89,7 @@ async function install(connection: Connection, version: string): Promise<string>
     return `isolated-app://${bundle}`;
   } catch (error) {
     throw new EngineError(
-      `Chromium ${version} could not take in the browser's window page: ${(error as Error).message.replace(/\.$/, '')}.`,
+      `Chromium ${version} could not install the browser's window page: ${(error as Error).message.replace(/\.$/, '')}.`,
     );
   } finally {
     void connection.send('Target.closeTarget', { targetId: tool.targetId });

@@ -46,14 +46,14 @@ function endOfType(signature: string, start: number): number {
   let at = start;
   while (signature[at] === 'a') at++;
   if (signature[at] !== '(' && signature[at] !== '{') {
-    if (!(signature[at]! in ALIGN)) throw new Error(`"${signature}" is no signature`);
+    if (!(signature[at]! in ALIGN)) throw new Error(`"${signature}" is not a signature`);
     return at + 1;
   }
   for (let depth = 0; at < signature.length; at++) {
     if ('({'.includes(signature[at]!)) depth++;
     if (')}'.includes(signature[at]!) && --depth === 0) return at + 1;
   }
-  throw new Error(`"${signature}" is no signature`);
+  throw new Error(`"${signature}" is not a signature`);
 }
 
 /** Structs are arrays and dictionaries are objects; a dictionary with other keys than texts is written from pairs. */

@@ -116,8 +116,8 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
         signal,
         width: WIDTH,
         height: estimate(message, detail, 1) + (again ? 24 : 0) + 122,
-        text: `<div><h2>${escape(message)}</h2>${detail && `<p>${escape(detail)}</p>`}${again ? '<p class="wrong" role="alert">That name or password was not right.</p>' : ''}
-          ${field('Name', 'data-initial')}${field('Password', 'type="password"')}</div>`,
+        text: `<div><h2>${escape(message)}</h2>${detail && `<p>${escape(detail)}</p>`}${again ? '<p class="wrong" role="alert">Wrong username or password.</p>' : ''}
+          ${field('Username', 'data-initial')}${field('Password', 'type="password"')}</div>`,
         buttons: `<div class="row">${button('Cancel', 0, { harmless: true })}${button('Sign in', 1, { primary: true, enter: true })}</div>`,
       });
       return answer?.index === 1 ? { name: answer.texts[0] ?? '', secret: answer.texts[1] ?? '' } : null;

@@ -81,8 +81,8 @@ const isFolder = (path: string) =>
   );
 
 function reason(error: NodeJS.ErrnoException): string {
-  if (error.code === 'EACCES' || error.code === 'EPERM') return 'You may not look into this folder.';
-  if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return 'This folder is not there any more.';
+  if (error.code === 'EACCES' || error.code === 'EPERM') return 'You don’t have permission to open this folder.';
+  if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return 'This folder no longer exists.';
   return error.message;
 }
 

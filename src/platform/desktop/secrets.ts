@@ -57,7 +57,7 @@ export function openSecrets(
     },
     decrypt(sealed) {
       const secret = usable();
-      if (sealed[0] !== FORMAT || sealed.length < 29) throw new Error('This is no sealed text');
+      if (sealed[0] !== FORMAT || sealed.length < 29) throw new Error('This text is not encrypted');
       const decipher = createDecipheriv('aes-256-gcm', secret, sealed.subarray(1, 13), {
         authTagLength: 16,
       }).setAuthTag(sealed.subarray(13, 29));

@@ -38,7 +38,7 @@ export class FolderUnusable extends Error {
   override name = 'FolderUnusable';
 
   static full(folder: string): FolderUnusable {
-    return new FolderUnusable(`The disk is full: there is no room in ${folder}. Make some, then start again.`);
+    return new FolderUnusable(`The disk is full: there is no space left in ${folder}. Free some up, then start again.`);
   }
 }
 
@@ -62,7 +62,7 @@ export async function takeInstance(
     if (held === 'damaged') truncateSync(path); // the file itself stays, so that only one of several processes gets its lock
     if (Date.now() >= until) {
       throw new ProfileInUse(
-        `Another process uses the folder ${userData} but does not answer. End that process, then start again.`,
+        `Another process is using the folder ${userData} but isn’t responding. End that process, then start again.`,
       );
     }
     await sleep(50);
@@ -77,7 +77,7 @@ function prepareFolder(userData: string, lockPath: string): void {
   } catch (error) {
     if (/^(ENOSPC|EDQUOT)$/.test((error as NodeJS.ErrnoException).code ?? '')) throw FolderUnusable.full(userData);
     throw new FolderUnusable(
-      `Nothing can be saved in the folder ${userData}. Allow writing there, or name another folder in QUIB_USER_DATA.`,
+      `The folder ${userData} can’t be written to. Make it writable, or name another folder in QUIB_USER_DATA.`,
     );
   }
 }

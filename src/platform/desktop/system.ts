@@ -68,7 +68,7 @@ export function createSystem({
     },
     async openContact(address) {
       const contact = readContact(address);
-      if (!contact) throw new Error('This is no address of a mail or a call');
+      if (!contact) throw new Error('This is not an email address or phone number');
       const problem = await launch(...opener(contact.address), env);
       if (problem) throw new Error(problem);
     },

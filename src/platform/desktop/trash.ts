@@ -15,7 +15,7 @@ export async function moveToTrash(
     const script = 'on run {path}\ntell application "Finder" to delete POSIX file path\nend run';
     return void (await promisify(execFile)('osascript', ['-e', script, path]));
   }
-  if (platform === 'win32') throw new Error('Nothing can be moved to the trash on this system yet.');
+  if (platform === 'win32') throw new Error('Moving files to the trash is not supported on this system yet.');
   const home = join(env.XDG_DATA_HOME || join(env.HOME || homedir(), '.local/share'), 'Trash');
   try {
     await moveInto(home, place, path);

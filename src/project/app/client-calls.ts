@@ -92,7 +92,7 @@ export function makeClientCalls(parts: Parts): Readonly<Record<string, ClientCal
       IN_BROWSER.map((id) => [
         id,
         () => {
-          throw new Error('This is done in a window of the browser.');
+          throw new Error('This works only in a window of the browser.');
         },
       ]),
     ),

@@ -37,7 +37,7 @@ export class PublishSecrets {
   }
 
   #read(): Sealed {
-    if (!this.#keyring.available) throw new Error('Without the system’s keyring no secret can be kept.');
+    if (!this.#keyring.available) throw new Error('Secrets can’t be stored without the system’s keyring.');
     const stored = readJson(this.#file, (value) =>
       value && typeof value === 'object' && !Array.isArray(value) ? (value as Sealed) : null,
     );

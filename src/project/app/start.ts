@@ -31,7 +31,7 @@ import { PublishSecrets } from './secrets.ts';
 import { readProjectSettings } from './settings.ts';
 import { Sidecar } from './sidecar.ts';
 
-const NO_SIDECAR = 'No sidecar is set. Name the first script of yours: QUIB_SIDECAR=/path/to/server.js npm run project';
+const NO_SIDECAR = 'No sidecar is set. Name its first script: QUIB_SIDECAR=/path/to/server.js npm run project';
 const EVENT = 'quibNative:event';
 const LONGEST_QUIT_MS = 20_000;
 /** What the client's page and those of providers get without a question; everything else is refused. */

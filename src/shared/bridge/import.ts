@@ -11,7 +11,7 @@ export const importBridge = {
     'browser-data-sources': request<() => { ok: true; sources: BrowserDataSource[] } | Refused>({
       from: defaultWindows,
     }),
-    /** Without a source the user chooses a file. Nothing is taken over yet. */
+    /** Without a source the user chooses a file. Nothing has been imported yet. */
     'import-bookmarks': request<(from?: { sourceId: string }) => ImportReply | Refused>({ from: defaultWindows }),
     /** The chrome page has taken over what the user reviewed. */
     'bookmark-import-notify': request<(notice: ImportNotice) => { ok: true; changed?: boolean } | Refused>({

@@ -10,13 +10,13 @@ const appGrants: WindowScript<AppGrants> = ({ given, say, on, close }) => {
   function draw(apps: readonly GrantedApp[]): void {
     const entries = apps.map(({ origin, grants, projects }) => {
       const { host } = new URL(origin);
-      const revoke = button('Take back', `Take back what ${host} may do`, () => say('revoke', origin));
+      const revoke = button('Revoke', `Revoke access for ${host}`, () => say('revoke', origin));
       const rows = make('ul', ...grantRows(grants));
       rows.className = 'grants';
       const head = make('div', make('h2', host), ...(grants.length > 0 ? [revoke] : []));
       return make('section', head, rows, ...projects.map(projectRow));
     });
-    const nothing = make('p', 'No web app may use this computer. When one wants to, it asks you first.');
+    const nothing = make('p', 'No web app can use this computer. If one wants to, it asks you first.');
     nothing.className = 'empty';
     place.replaceChildren(...(entries.length > 0 ? entries : [nothing]));
   }

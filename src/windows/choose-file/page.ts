@@ -50,9 +50,9 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
     });
     const nothing =
       mode === 'folder'
-        ? 'There are no folders in this one.'
+        ? 'This folder has no subfolders.'
         : folder.entries.length
-          ? 'Nothing here of this kind.'
+          ? 'No files of this type here.'
           : 'This folder is empty.';
     list.replaceChildren(...(rows.length ? rows : [make('p', { className: 'empty' }, nothing)]));
     selected = -1;

@@ -33,7 +33,7 @@ const pin: WindowScript<PasskeyPin> = ({ given: { mode, line, least }, say, on, 
     const next = [current, entered, again].find((field) => field.checkVisibility() && !field.value);
     if (next) return next.focus();
     if (entered.value.length < least) return fail(`Use at least ${least} characters.`, entered);
-    if (entered.value !== again.value) return fail('The two PINs are not the same.', again);
+    if (entered.value !== again.value) return fail('The PINs don’t match.', again);
     if (mode === 'change') say('change', current.value, entered.value);
     else close(entered.value);
   };

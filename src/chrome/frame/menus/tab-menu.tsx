@@ -200,7 +200,7 @@ export function sectionMenuItems(state: ChromeState, { key, group, mode }: TabSe
     id: 'hibernate-all',
     label: 'Hibernate all tabs',
     icon: <Moon />,
-    ...(awake(state).length === 0 && { disabled: true, title: 'No tab here can sleep now' }),
+    ...(awake(state).length === 0 && { disabled: true, title: 'No tab here can be put to sleep now' }),
     run: ({ state, dispatch }) => dispatch(hibernateTabs(state, awake(state))),
   };
   return sections(

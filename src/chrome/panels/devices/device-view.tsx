@@ -92,9 +92,9 @@ function Actions({ sessionId, onShutDown }: { sessionId: string; onShutDown(): v
 }
 
 const REASONS: Record<string, string> = {
-  'rate-limited': 'That was too often. Wait a minute.',
-  'only-here': 'Not sent: this page is on this computer only.',
-  'too-many': 'Not sent: too much waits for that device already.',
+  'rate-limited': 'Too many tries. Wait a minute.',
+  'only-here': 'Not sent: this page exists only on this computer.',
+  'too-many': 'Not sent: too much is already waiting for that device.',
 };
 const reasonOf = (reason = ''): string => REASONS[reason] ?? 'Not sent: the service could not be reached.';
 

@@ -56,8 +56,8 @@ export function Devices() {
       {hindrance === 'offline' || error ? (
         <p className="panel-empty" role="status">
           {sessions.length > 0
-            ? 'No connection to the service. This is how it stood last.'
-            : 'No connection to the service. Your devices appear here as soon as there is one.'}
+            ? 'No connection to the service. This is the last known state.'
+            : 'No connection to the service. Your devices will appear here as soon as there is one.'}
         </p>
       ) : sessions.length === 0 ? (
         <p className="panel-empty">No devices yet. Sign in on another device to browse its live dock.</p>
@@ -121,8 +121,8 @@ function Unavailable({ list: { hindrance } }: { list: DeviceList }) {
         <>
           <strong>This device has no keyring, so it can’t sync.</strong>
           <p>
-            What your devices share is sealed with a key that your system’s keyring keeps. Install one, such as
-            gnome-keyring, or unlock yours, and start the browser again. Until then nothing leaves this device.
+            What your devices share is encrypted with a key in your system’s keyring. Install one, such as
+            gnome-keyring, or unlock yours, then restart the browser. Until then, nothing leaves this device.
           </p>
         </>
       ) : (

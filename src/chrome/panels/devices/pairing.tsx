@@ -15,16 +15,16 @@ export function Pairing({ code, isRefused, onAsked }: { code: string; isRefused:
   return (
     <div className="nothing devices" data-id="devices-panel">
       <MonitorSmartphone size={22} aria-hidden />
-      <strong>{isRefused ? 'This device was not allowed.' : 'This device is not paired yet.'}</strong>
+      <strong>{isRefused ? 'This device was denied.' : 'This device is not paired yet.'}</strong>
       {code ? (
         <>
-          <p>Allow it on one of your other devices, if that shows the same characters:</p>
+          <p>Allow it on one of your other devices if that one shows the same code:</p>
           <output className="pair-code" aria-label={[...code].join(' ')}>
             {code}
           </output>
         </>
       ) : (
-        <p>What your devices share is sealed. One of them has to give this one the key.</p>
+        <p>What your devices share is encrypted. One of them has to give this one the key.</p>
       )}
       {hasFailed ? (
         <p className="form-error" role="alert">
@@ -40,11 +40,11 @@ export function Pairing({ code, isRefused, onAsked }: { code: string; isRefused:
         </button>
       </div>
       <p className="pair-lost">
-        No other device any more, and no passphrase? Then what was synced cannot be read again, and you can start afresh
-        with what is here.
+        No other device left, and no passphrase? Then what was synced can’t be read again, but you can start over with
+        what is on this device.
       </p>
       <button type="button" className="button" onClick={() => void tell('sync-destroy-key')}>
-        Start afresh…
+        Start over…
       </button>
     </div>
   );

@@ -40,7 +40,7 @@ function followTabs(sessionId: string, show: (now: { tabs: DeviceTab[]; error: s
       isWanted = false;
       const answer = await ask('sessions-snapshot', { sessionId, since });
       if (!answer || 'ok' in answer) {
-        show({ tabs: inOrder(known, apps), error: 'This device could not be read.' });
+        show({ tabs: inOrder(known, apps), error: 'This device’s tabs could not be loaded.' });
         break;
       }
       if (answer.whole) known.clear();

@@ -38,7 +38,7 @@ export function Console() {
         </IconButton>
         <Filter label="Filter messages" words={words} onChange={setWords} />
         <Pick label="Level" value={level} options={LEVELS} onPick={setLevel} />
-        <label data-tip="Also what earlier pages of this tab have said">
+        <label data-tip="Include messages from earlier pages in this tab">
           <input type="checkbox" checked={keeps} onChange={() => setKeeps(!keeps)} />
           Keep log
         </label>
@@ -55,9 +55,7 @@ export function Console() {
           <ConsoleLine key={line.key} line={line} />
         ))}
         {lines.some((line) => !('entry' in line) || line.entry.level !== 'page') ? null : (
-          <p className="panel-empty">
-            {wanted || level !== 'all' ? 'No message fits.' : 'The page has said nothing yet.'}
-          </p>
+          <p className="panel-empty">{wanted || level !== 'all' ? 'No matching messages.' : 'No messages yet.'}</p>
         )}
       </div>
       <Prompt

@@ -99,7 +99,7 @@ export function Document() {
         >
           <SquareMousePointer />
         </IconButton>
-        <span>{page.isPicking ? 'Press an element in the page.' : 'Point at a line to see it in the page.'}</span>
+        <span>{page.isPicking ? 'Click an element in the page.' : 'Point to a line to highlight it in the page.'}</span>
       </div>
       <div className="inspect-split">
         <div

@@ -27,7 +27,7 @@ export function Inspector() {
         tools.
       </p>
     );
-  if (!tabId) return <p className="panel-empty inspect-none">Open a page to look into it.</p>;
+  if (!tabId) return <p className="panel-empty inspect-none">Open a page to inspect it.</p>;
   return <Views key={tabId} tabId={tabId} />;
 }
 

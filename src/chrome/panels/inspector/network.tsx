@@ -48,7 +48,7 @@ export function Network() {
         <Filter label="Filter requests" words={words} onChange={setWords} />
         <Pick
           label="Speed"
-          tip="Holds until the inspector is closed"
+          tip="Applies until you close the inspector"
           value={page.speed}
           options={SPEEDS}
           onPick={(speed) => page.setSpeed(speed)}
@@ -57,7 +57,7 @@ export function Network() {
           <input type="checkbox" checked={page.isCacheOff} onChange={() => page.setCacheOff(!page.isCacheOff)} />
           No cache
         </label>
-        <label data-tip="Also what earlier pages of this tab have loaded">
+        <label data-tip="Include requests from earlier pages in this tab">
           <input type="checkbox" checked={keeps} onChange={() => setKeeps(!keeps)} />
           Keep log
         </label>
@@ -84,7 +84,7 @@ export function Network() {
             )}
           </LongList>
           {requests.length === 0 ? (
-            <p className="panel-empty">{wanted ? 'No request fits.' : 'The page has loaded nothing yet.'}</p>
+            <p className="panel-empty">{wanted ? 'No matching requests.' : 'No requests yet.'}</p>
           ) : null}
         </div>
         {detail ? <Detail request={detail} onClose={() => setChosen(null)} /> : null}
@@ -149,7 +149,7 @@ function Detail({ request, onClose }: { request: NetworkEntry; onClose(): void }
         />
       ) : null}
       {state === 'done' && Object.keys(responseHeaders).length === 0 ? (
-        <p className="node-quiet">It came before the inspector was open. Reload the page to see more of it.</p>
+        <p className="node-quiet">It was loaded before the inspector was open. Reload the page to see more.</p>
       ) : null}
       <Pairs title="Answer" pairs={Object.entries(responseHeaders)} />
       <Pairs title="Request" pairs={Object.entries(requestHeaders)} />

@@ -29,7 +29,7 @@ export function Performance() {
   return (
     <div className="inspect-view" data-id="inspect-performance">
       <div className="panel-tools">
-        <IconButton label="Read again" onClick={() => void read()}>
+        <IconButton label="Refresh" onClick={() => void read()}>
           <RotateCw />
         </IconButton>
         <button type="button" className="button" disabled={isRecording} onClick={() => void record()}>
@@ -49,7 +49,7 @@ export function Performance() {
                   <small className="cut">{url ? `${fileOf(url)}:${line}` : ''}</small>
                 </div>
               ))}
-              {profile.functions.length === 0 ? <p className="panel-empty">The page did nothing.</p> : null}
+              {profile.functions.length === 0 ? <p className="panel-empty">The page was idle.</p> : null}
             </>
           ) : null}
         </div>
@@ -66,13 +66,13 @@ export function Performance() {
 const when = (ms: number | null): string => (ms === null ? '—' : time(ms));
 
 const pairsOf = (pace: PagePace): [string, string][] => [
-  ['First answer', when(pace.ttfbMs)],
+  ['First response', when(pace.ttfbMs)],
   ['First content', when(pace.fcpMs)],
   ['Largest content', when(pace.lcpMs)],
   ['Loaded', when(pace.loadMs)],
-  ['Slowest response to a press', when(pace.inpMs)],
+  ['Slowest response to input', when(pace.inpMs)],
   ['Layout shift', pace.cls.toFixed(3)],
   ['Long tasks', `${pace.longTaskCount} (${time(pace.longTasksMs)})`],
   ['Elements', String(pace.domNodeCount)],
-  ['Memory of scripts', pace.heapUsedMb === null ? '—' : `${pace.heapUsedMb} MB`],
+  ['Script memory', pace.heapUsedMb === null ? '—' : `${pace.heapUsedMb} MB`],
 ];

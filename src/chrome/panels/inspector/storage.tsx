@@ -27,7 +27,7 @@ export function Storage() {
   return (
     <div className="inspect-view" data-id="inspect-storage">
       <div className="panel-tools">
-        <IconButton label="Read again" onClick={() => void read()}>
+        <IconButton label="Refresh" onClick={() => void read()}>
           <RotateCw />
         </IconButton>
         <Pick label="Kind" value={area} options={AREAS} onPick={setArea} />

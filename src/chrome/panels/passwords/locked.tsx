@@ -25,7 +25,7 @@ export function Locked({ error, onRetry }: { error: string; onRetry?(): void }) 
   return (
     <Reason
       title="The encrypted password vault could not be opened."
-      text={error === 'corrupt' ? 'The file is damaged, or your system’s keyring holds another key than before.' : ''}
+      text={error === 'corrupt' ? 'The file is damaged, or the key in your system’s keyring has changed.' : ''}
     >
       <button type="button" className="button" onClick={onRetry}>
         Try again

@@ -7,7 +7,7 @@ import { asked } from './logins.ts';
 
 const PROBLEMS: Record<string, string> = {
   unavailable: 'Secure platform encryption is unavailable. Nothing was saved.',
-  full: 'The vault has no more room. Delete a login first.',
+  full: 'The vault is full. Delete a login first.',
 };
 
 /** A form that changes `login`, or without one adds a login, which is taken to be for the page that is open. */
@@ -63,7 +63,7 @@ export function LoginForm({ login, url, onDone }: { login?: CredentialMetadata; 
         maxLength={4096}
         type={isShown ? 'text' : 'password'}
         autoComplete="new-password"
-        placeholder={login ? 'Stays as it is' : ''}
+        placeholder={login ? 'Leave empty to keep it' : ''}
       >
         <IconButton label={isShown ? 'Hide password' : 'Show password'} onClick={() => setShown(!isShown)}>
           {isShown ? <EyeOff /> : <Eye />}

@@ -89,12 +89,12 @@ export function ImportForm({ onDone, onReview }: Done & { onReview(review: Revie
 
 const CSV_PROBLEMS: Record<string, string> = {
   'encrypted-store':
-    'This is the other browser’s locked store. Export the passwords there first, and choose the file that comes of it.',
+    'This is the other browser’s own encrypted store. Export the passwords there first, then choose the exported file.',
   'too-large': 'The file is too large.',
-  'too-many-rows': 'The file holds too many passwords.',
-  binary: 'This file holds no exported passwords.',
-  'no-valid-rows': 'The file holds no login for a secure site (https).',
-  unsupported: 'This file holds no exported passwords: it needs columns called url, username and password.',
+  'too-many-rows': 'The file contains too many passwords.',
+  binary: 'This file contains no exported passwords.',
+  'no-valid-rows': 'The file contains no login for a secure site (https).',
+  unsupported: 'This file contains no exported passwords: it needs columns called url, username and password.',
 };
 
 /** Other browsers lock their passwords away; only a file that they write themselves gets them out. */
@@ -108,17 +108,17 @@ export function CsvForm({ onDone, onReview }: Done & { onReview(review: Review):
   };
   return (
     <PanelForm
-      title="Passwords of another browser"
+      title="Passwords from another browser"
       error={error}
       submit="Choose the file…"
       onSubmit={choose}
       onCancel={() => onDone()}
     >
       <ol className="form-steps">
-        <li>Open the passwords in the settings of the other browser.</li>
-        <li>Choose “Export passwords” there, often behind three dots, and save the file.</li>
-        <li>Choose that file here. You see how many there are before anything is taken over.</li>
-        <li>Delete the file afterwards: whoever finds it can read your passwords.</li>
+        <li>In the other browser, open its settings and find your passwords.</li>
+        <li>Choose “Export passwords”, often under a three-dot menu, and save the file.</li>
+        <li>Choose that file here. You will see how many passwords it has before anything is imported.</li>
+        <li>Delete the file afterward: anyone who finds it can read your passwords.</li>
       </ol>
     </PanelForm>
   );
@@ -138,7 +138,7 @@ export function ImportReview({ review, onDone }: Done & { review: Review }) {
       onDone({ rollbackId, text: `${added} added · ${updated} updated${source ? ` · ${duplicates} skipped` : ''}.` });
     } else if (answer.error === 'cancelled') onDone();
     else if (answer.error === 'vault-changed')
-      onDone(problem('Your saved passwords have changed meanwhile. Choose the file again.'));
+      onDone(problem('Your saved passwords have changed in the meantime. Choose the file again.'));
     else onDone(problem('The reviewed password import expired or could not be applied.'));
   };
   return (
@@ -146,7 +146,7 @@ export function ImportReview({ review, onDone }: Done & { review: Review }) {
       title={source ? 'Review password import' : 'Review encrypted password import'}
       note={
         source
-          ? 'Nothing is taken over yet. Delete the file afterwards: whoever finds it can read your passwords.'
+          ? 'Nothing has been imported yet. Delete the file afterward: anyone who finds it can read your passwords.'
           : 'No usernames, sites, titles, or passwords leave the privileged vault process.'
       }
       submit={source ? 'Import selected category' : 'Import reviewed passwords'}
@@ -166,7 +166,7 @@ export function ImportReview({ review, onDone }: Done & { review: Review }) {
         </p>
         {rejected ? (
           <p className="form-note">
-            Left out are logins without a password, those of sites without https, and broken lines.
+            Skipped: logins without a password, logins for sites without https, and damaged lines.
           </p>
         ) : null}
       </div>

@@ -109,7 +109,7 @@ export class PageConsole {
 function newest(entries: ConsoleEntry[], most: number): ConsoleEntry[] {
   if (entries.length <= most) return entries;
   const left = entries.slice(0, entries.length - most);
-  const text = 'The page says more than can be shown. Some messages were left out.';
+  const text = 'The page logs more than can be shown. Some messages were left out.';
   const note: ConsoleEntry = {
     ...left.at(-1)!,
     level: 'warn',

@@ -128,7 +128,7 @@ export class PageElements {
     if (nodeId) return nodeId;
     const { root } = await this.#send('DOM.getDocument', { depth: 0 });
     const found = await this.#send('DOM.querySelector', { nodeId: root.nodeId, selector: selector || 'html' });
-    if (!found.nodeId) throw new Error(`Nothing on the page fits "${selector}".`);
+    if (!found.nodeId) throw new Error(`Nothing on the page matches "${selector}".`);
     const { node } = await this.#send('DOM.describeNode', { nodeId: found.nodeId });
     return node.backendNodeId;
   }
