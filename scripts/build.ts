@@ -1,5 +1,6 @@
 /**
- * Builds into dist/ the chrome page; what else runs in pages, as one classic script each; and the main process, since Node loads a few plain scripts in a third of the time that their sources take.
+ * Builds dist/: the chrome page, everything else that runs in pages (as one classic script each), and the main process, because Node
+ * loads a few plain scripts in a third of the time that their sources take.
  */
 import {
   copyFileSync,

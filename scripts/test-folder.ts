@@ -1,4 +1,7 @@
-/** What tests and the programs they start put among the temporary files lies in one folder, and goes with the run however it ended. */
+/**
+ * Collects the temporary files of tests, and of the programs that they start, in one folder, which is deleted after the run, however it
+ * ended.
+ */
 import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';

@@ -1,4 +1,4 @@
-/** A few passwords that everybody tries first, looked up by the first five characters of their hash. */
+/** A few very common passwords, looked up by the first five characters of their hash. */
 import { createHash } from 'node:crypto';
 
 const HASHES = ['password', '123456', '123456789', 'qwerty', 'letmein', 'iloveyou', 'Summer2024!', 'correct horse'].map(

@@ -1,6 +1,6 @@
 /**
- * An authority of our own and certificates signed by it. Node makes keys but no certificates, so the few fields they need
- * are written here; everything is stored as PEM text.
+ * Our own certificate authority, and the certificates that it signs. Node creates keys but no certificates, so the few fields they need
+ * are written here. Everything is stored as PEM text.
  */
 import {
   createHash,

@@ -1,4 +1,4 @@
-/** What people on this service write to each other. In a file of its own, since it grows with every word and holds pictures. */
+/** What people on this service write to each other. It has its own file because it grows with every message and contains pictures. */
 import { randomUUID } from 'node:crypto';
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
 import type { Account, Store } from './store.ts';

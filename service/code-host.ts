@@ -1,4 +1,4 @@
-/** The site where people keep their code, as far as a browser needs it: a device shows a code, and its owner enters that here. */
+/** The site where people keep their code, as far as a browser needs it: a device shows a code, and its owner enters the code here. */
 import { randomBytes } from 'node:crypto';
 import type { Call } from './api.ts';
 import { isOwnUser } from './own-user.ts';

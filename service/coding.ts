@@ -1,6 +1,6 @@
 /**
- * The coding site: people leave turns there for a project that lies on one of their devices, and that device carries them out. When
- * the device goes away, the turns that it has taken wait again. Nothing of the site is kept longer than the service runs.
+ * The coding site. People leave turns here for a project on one of their devices, and that device carries them out. If the device goes
+ * away, the turns that it has taken wait again. Nothing is kept after the service ends.
  */
 import { type Line, Lines } from './lines.ts';
 import type { Store } from './store.ts';

@@ -1,4 +1,4 @@
-/** The rules by which an account's devices leave things with the service, and learn of what the others left. */
+/** The rules for how the devices of an account leave things with the service and learn what the others have left. */
 import { randomInt } from 'node:crypto';
 import {
   type CookieJarDoc,

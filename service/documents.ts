@@ -1,6 +1,6 @@
 /**
- * What the devices of an account leave for each other, sealed as it comes. On the disk before anybody is told that it was taken,
- * since devices send nothing twice that the service has.
+ * What the devices of an account leave for each other, stored encrypted, as it arrives. It is on the disk before anyone is told that it
+ * was accepted, because devices never send again what the service has.
  */
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';

@@ -1,4 +1,4 @@
-/** Sockets of the service's smaller places, where devices and pages of one account speak in the frames of the device socket. */
+/** Sockets for the smaller parts of the service, where devices and pages of one account talk in the frames of the device socket. */
 import type { IncomingMessage } from 'node:http';
 import type { Socket } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';

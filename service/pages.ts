@@ -1,4 +1,4 @@
-/** What people see of the service: home, sign-in, apps, account, search. The texts stand in site/. */
+/** The pages of the service: home, sign-in, apps, account, search. Their texts are in site/. */
 import { readFile } from 'node:fs/promises';
 import { createRequire, stripTypeScriptTypes } from 'node:module';
 import { join } from 'node:path';

@@ -1,6 +1,6 @@
 /**
- * The push service. A browser asks for an address on behalf of a site; whoever runs the site posts encrypted messages there
- * (RFC 8030, 8188, 8291 and 8292), and the browser hears them on its socket. What it cannot hear at once waits for it.
+ * The push service. A browser asks for an address on behalf of a site. The site posts encrypted messages there (RFC 8030, 8188, 8291 and
+ * 8292), and the browser receives them on its socket. Messages that it can't receive at once wait for it.
  */
 import {
   createDecipheriv,

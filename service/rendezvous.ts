@@ -1,6 +1,6 @@
 /**
- * Where a user's devices find each other. It passes on what they say until they have a line of their own, and only between those of
- * the same account. A device is found at the site where it is registered: the service's own, or an app's.
+ * Where the devices of a user find each other. It passes on what they say until they have their own connection, and only between devices
+ * of the same account. A device is found at the site where it has registered: the service's own, or an app's.
  */
 import { type Line, Lines } from './lines.ts';
 import type { Store } from './store.ts';

@@ -1,6 +1,6 @@
 /**
- * The Quibnet service on this machine: sign-in, home page, apps, account and the requests that the browser makes. Small but
- * real: what a person sees works. Tests read what it received and tell it to misbehave.
+ * The Quibnet service on this computer: sign-in, home page, apps, account, and the requests that the browser makes. It is small but
+ * real: everything that people see works. Tests read what it has received and can make it misbehave.
  */
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http';
 import type { LocalHost } from '../src/shared/local-hosts.ts';

@@ -1,4 +1,4 @@
-/** Signs what browsers take from this service, with a key that protects nobody else. */
+/** Signs what browsers download from this service, with a key that protects nobody else. */
 import { type KeyLike, sign } from 'node:crypto';
 
 /** Browsers with the local service trust the public half of this key, `LOCAL_SERVICE_KEY`. */

@@ -1,6 +1,6 @@
 /**
- * The voices of the service. With `espeak-ng` on the machine they speak; without it each word is a tone, so that everything else
- * about listening can still be heard.
+ * The voices of the service. They speak if `espeak-ng` is installed. Otherwise, each word is a tone, so that everything else about
+ * listening can still be heard.
  */
 import { spawn } from 'node:child_process';
 import type { IncomingMessage } from 'node:http';

@@ -1,6 +1,6 @@
 /**
- * Small command-line tools for this machine's browser. Each hands over to the system's program of the same name where there is one, so
- * nobody loses what they had.
+ * Small command-line tools for the browser on this computer. Each runs the system's program of the same name if there is one, so nobody
+ * loses what they had.
  */
 import { createHash } from 'node:crypto';
 import { zstdCompressSync } from 'node:zlib';

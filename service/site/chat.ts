@@ -1,6 +1,6 @@
 /**
- * The chat: conversations of the people on this service. Inside the browser `quibBrowser` carries messages between it and the frame
- * around it, which then lists the conversations itself.
+ * The chat: conversations between the people on this service. Inside the browser, `quibBrowser` carries messages between the chat and
+ * the frame around it, which then lists the conversations itself.
  */
 import { kept, make } from './app.ts';
 import { chatRow, iconButton, pageCard } from './chat/elements.ts';

@@ -1,4 +1,4 @@
-/** How an app reaches the user's other computers: it finds them at the service, proves itself, and then talks to them without it. */
+/** How an app reaches the user's other computers: it finds them through the service, proves who it is, and then talks to them directly. */
 const place = () => `wss://${location.host.split('.').slice(1).join('.')}/rpc`;
 
 export type Computer = { deviceId: string; deviceLabel: string };

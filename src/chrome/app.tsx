@@ -1,4 +1,4 @@
-/** What the window consists of; later entries lie over earlier ones. */
+/** Everything that the window consists of. Later entries are drawn on top of earlier ones. */
 import { host } from '#host';
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { sidebarWidth } from '../shared/chrome-config.ts';

@@ -1,6 +1,6 @@
 /**
- * Starts the chrome page: first the page that the user wants to see, then, as soon as the bridge script hands over the port to
- * the main process, the frame around it. The frame is a file of its own, many times as large as this one.
+ * Starts the chrome page: first the page that the user wants to see, then, as soon as the bridge script provides the port to the main
+ * process, the frame around it. The frame is a separate file, many times as large as this one.
  */
 import { BRIDGE_PORT_MESSAGE } from '../shared/bridge/bridge-port-protocol.ts';
 import { bridgeFromPort } from './host/desktop/bridge-client.ts';

@@ -1,6 +1,6 @@
 /**
- * Cameras and microphones in the pages of the user's own apps: they get the ones that the user prefers, and the browser knows what is
- * in use. Ids differ from site to site, so a preference is known by the device's name.
+ * Cameras and microphones in the pages of the user's own apps: they get the ones that the user prefers, and the browser knows what is in
+ * use. Ids differ between sites, so a preference is stored under the device's name.
  */
 import type { PageHost } from '../shared/quib-host.ts';
 import { trackSwitcher } from './switch-tracks.ts';

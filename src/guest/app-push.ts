@@ -1,6 +1,6 @@
 /**
- * Pushes, notices with buttons and the offer to install, in the pages of the user's own apps. All of it is the browser's, so they need
- * no service worker of their own: each look for one finds the same registration, which has a push manager that works.
+ * Push messages, notifications with buttons, and the offer to install, in the pages of the user's own apps. The browser provides all of
+ * it, so they need no service worker: whenever they look for one, they find the same registration, with a working push manager.
  */
 import type { AppSubscription } from '../shared/calls/apps/push.ts';
 import { APP_PUSH } from '../shared/page-push.ts';

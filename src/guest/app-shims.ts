@@ -1,4 +1,4 @@
-/** Plain web calls in the pages of the user's own apps that the engine leaves unanswered in a browser like this one. */
+/** Ordinary web calls that the engine leaves unanswered in a browser like this one, for the pages of the user's own apps. */
 import type { PageHost } from '../shared/quib-host.ts';
 
 const PATIENCE_MS = 15_000;

@@ -1,6 +1,6 @@
 /**
- * `quibBrowser` in the chat app. What the frame says waits until the app has somebody to hear it, and what the app says is cut to size
- * before it leaves the page.
+ * `quibBrowser` in the chat app. What the frame says waits until the app is listening, and what the app says is cut to size before it
+ * leaves the page.
  */
 import {
   boundedText,

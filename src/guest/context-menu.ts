@@ -1,4 +1,4 @@
-/** Tells what lies under a right click, unless the page shows a menu of its own. The engine's menu never appears. */
+/** Reports what is under a right click, unless the page shows its own menu. The engine's menu never appears. */
 import type { ReportedMenu } from '../shared/guest-reports.ts';
 import { report } from './report.ts';
 import { typedWord } from './typed-word.ts';

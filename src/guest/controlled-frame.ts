@@ -1,4 +1,4 @@
-/** The engine's element that shows a page within a page of ours. */
+/** The engine's element that shows a page inside one of our own pages. */
 export type ControlledFrame = HTMLElement & { src: string };
 export type NewWindowEvent = Event & {
   window: { attach(element: HTMLElement): void; discard(): void };

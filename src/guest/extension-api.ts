@@ -1,4 +1,4 @@
-/** The `chrome` object that an extension's own code finds. What it cannot do by itself it asks of the main process. */
+/** The `chrome` object that an extension's code uses. What it can't do by itself, it asks the main process to do. */
 import {
   EXTENSION_CALL,
   EXTENSION_EVENT,

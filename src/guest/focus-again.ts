@@ -1,4 +1,7 @@
-/** The keyboard comes back to the page, and this frame had it: its field goes on where it was. The engine has forgotten which one. */
+/**
+ * When the keyboard comes back to the page, returns it to the field of this frame that had it last. The engine has forgotten which one
+ * that was.
+ */
 export function takeFocusAgain(): void {
   let last: HTMLElement | null = null;
   addEventListener('focusin', (event) => {

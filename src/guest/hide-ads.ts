@@ -1,4 +1,7 @@
-/** Hides what the filter lists name, and the gaps of ads that did not come. The main process has the lists, the page says what it holds. */
+/**
+ * Hides what the filter lists name, and the gaps of ads that were blocked. The main process has the lists; the page says what it
+ * contains.
+ */
 import { AD_TRACES, type AdAnswer, type AdSource, type AdTraces } from '../shared/ad-traces.ts';
 
 const PAUSE_MS = 50;

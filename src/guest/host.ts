@@ -1,6 +1,6 @@
 /**
- * Makes `quibHost` in the world of our scripts, before anything else there. What the page sends before the main process has
- * connected the world waits in it.
+ * Creates `quibHost` in the world of our scripts, before anything else there. Messages from the page wait in it until the main process
+ * has connected the world.
  */
 import type { HostMessage, PageMessage, Plea } from '../shared/host-wire.ts';
 import { pack, unpack } from '../shared/long-texts.ts';

@@ -1,4 +1,4 @@
-/** What the user presses. Only events that the engine vouches for count; shortcuts never reach the page, except for those of Back and Forward. */
+/** Keys and clicks of the user. Only events that the engine vouches for count. Shortcuts never reach the page, except for those of Back and Forward. */
 
 import type { FoundLink } from '../shared/guest-reports.ts';
 import { habitualCommand, keyToCommand, opensWindow, PAGES_FIRST, TAKES_KEYBOARD } from '../shared/keys.ts';

@@ -1,4 +1,4 @@
-/** What every script has in common that is laid into the pages of a session. */
+/** What all scripts have in common that are laid into the pages of a session. */
 import type { Place } from '../shared/page-scripts.ts';
 import type { PageHost } from '../shared/quib-host.ts';
 import { throughDoor } from './door.ts';

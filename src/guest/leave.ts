@@ -1,6 +1,6 @@
 /**
- * What the user typed must not be lost without a word. The engine lets embedded pages go without the question that they may
- * have for this, so it is put here: their listeners hear the same event, and what they answer counts.
+ * Makes sure that nothing the user typed is lost without a question. The engine closes embedded pages without asking their listeners, so
+ * this script does: they get the same event, and their answer counts.
  */
 import { LEAVE_QUESTION } from '../shared/guest-reports.ts';
 import { noteWriting, type Place, textOf, written } from './writing/written.ts';

@@ -1,4 +1,4 @@
-/** What the pages of the user's own apps find in their own world: the way to what only the browser can do. */
+/** What the user's own apps find in the world of their pages: access to what only the browser can do. */
 import type { PageHost } from '../shared/quib-host.ts';
 
 export function offerNative(host: PageHost): void {

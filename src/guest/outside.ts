@@ -1,4 +1,4 @@
-/** Addresses that no page can show, such as a mail or a call. The engine would put an error in the place of the page at hand. */
+/** Addresses that no page can show, such as an email address or a phone number. The engine would replace the current page with an error. */
 import { isForPages } from '../shared/contact-address.ts';
 import { report } from './report.ts';
 

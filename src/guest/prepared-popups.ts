@@ -1,6 +1,6 @@
 /**
- * A page and the windows that it opens at its own site. Such a window keeps the one of its blank document, and as long as it loads
- * the engine gives it no scripts of ours (seen in 156). So it begins blank, and goes to its address once it has them.
+ * Windows that a page opens at its own site. Such a window keeps the global object of its blank document, and while it loads, the engine
+ * gives it none of our scripts (seen in 156). So it starts blank, and goes to its address once it has them.
  */
 import type { PageHost } from '../shared/quib-host.ts';
 import { standIn } from './stand-in.ts';

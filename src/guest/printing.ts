@@ -1,6 +1,6 @@
 /**
- * Leaves frames in other processes out of what is printed; their room stays. Within an embedded page the engine (156) waits for them for
- * ever, and its dialog shows no page at all.
+ * Leaves frames of other processes out of what is printed; their space stays empty. Inside an embedded page, the engine (156) waits for
+ * them forever, and its dialog shows no page at all.
  */
 export function printWithoutStrangers(): void {
   const hidden = new Map<HTMLIFrameElement, string>();

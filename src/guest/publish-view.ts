@@ -1,6 +1,6 @@
 /**
- * Where an app's page has `<webview partition="persist:publish" src="https://…">`, the browser lays a provider's page. The element is
- * told "dom-ready" with each of its documents, and from then on has the number by which `electronAPI.publish` knows it.
+ * Where an app's page has `<webview partition="persist:publish" src="https://…">`, the browser places a provider's page on top. The
+ * element gets "dom-ready" with each new document, and from then on has the number that `electronAPI.publish` uses.
  */
 import type { PageHost } from '../shared/quib-host.ts';
 

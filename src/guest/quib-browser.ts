@@ -1,4 +1,4 @@
-/** What pages know of the browser around them: the chat app much, all others whether it is light or dark. */
+/** What pages know about the browser around them: the chat app a lot, all others only whether it is light or dark. */
 import type { PageHost } from '../shared/quib-host.ts';
 import { chatBridge } from './chat-bridge.ts';
 

@@ -1,6 +1,6 @@
 /**
- * Judges the requests of visited pages within the window that holds them, on the engine's own interceptor of their elements. Each
- * request waits for it, so it must be quick; a page whose session has no filter has no interceptor.
+ * Judges the requests of visited pages inside the window that holds them, using the engine's own interceptor for their elements. Each
+ * request waits for it, so it has to be quick. Pages whose session has no filter have no interceptor.
  */
 import type { FilteredRequest, FilterOrder, FilterVerdict } from '../shared/page-scripts.ts';
 import type { ControlledFrame } from './controlled-frame.ts';

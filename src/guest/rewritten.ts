@@ -1,6 +1,6 @@
 /**
- * A page may write itself anew with document.open(). That takes all listeners from its window and document, those of our worlds too:
- * it would be without the browser's keys and menus from then on.
+ * A page can rewrite itself with document.open(). That removes all listeners from its window and document, including those of our
+ * worlds. Without this script, the page would then lack the browser's shortcuts and menus.
  */
 import { forEachDocument } from './host.ts';
 import { REWRITTEN, WAY_AROUND, WRITING } from './stand-ins/rewriting.ts';

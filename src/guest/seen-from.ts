@@ -1,4 +1,4 @@
-/** As a tree sees an element: one in a component below is that component. */
+/** An element as seen from a given tree: for an element inside a component, that is the component. */
 export function seenFrom(tree: Document | ShadowRoot, element: Element | null): Element | null {
   const root = element?.getRootNode();
   if (!element || root === tree) return element;

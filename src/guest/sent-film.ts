@@ -1,6 +1,6 @@
 /**
- * The engine refuses a floating picture to embedded pages. So a page's film is sent to the window's own page, over a connection that
- * never leaves the machine, and floats from there. The sound stays here.
+ * The engine refuses Picture in Picture to embedded pages. So a page's video is sent to the window's own page, over a connection that
+ * never leaves the computer, and floats from there. The sound stays here.
  */
 import { allCandidates } from './peers.ts';
 

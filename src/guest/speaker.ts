@@ -1,6 +1,6 @@
 /**
- * Plays films and music where the user wants to hear them. The engine names no speakers to a page without a microphone, so the main process
- * lets it for as long as the document lives, and `hideSpeakers` keeps their names from the page's own scripts.
+ * Plays videos and music on the speaker that the user has chosen. The engine names no speakers to a page without a microphone, so the
+ * main process allows it for as long as the document exists, and `hideSpeakers` hides their names from the page's own scripts.
  */
 import { CHOSEN_SPEAKER } from '../shared/page-questions.ts';
 import { players } from './players.ts';

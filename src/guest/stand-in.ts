@@ -1,7 +1,7 @@
 /**
- * Puts functions of ours in the place of the engine's. Pages look whether theirs are genuine, and take another one for tampering:
- * behind a proxy name, length and place stay those of the engine, and asked for its text it answers the engine's. Nothing is used that
- * the page could have replaced.
+ * Replaces functions of the engine with ours. Pages check whether functions are genuine and take any other for tampering. Behind a
+ * proxy, name, length, and position stay those of the engine's function, and its text is the engine's too. Nothing is used here that the
+ * page could have replaced.
  */
 const { apply, construct } = Reflect;
 const { Proxy, WeakMap } = globalThis;

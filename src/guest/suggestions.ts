@@ -1,6 +1,6 @@
 /**
- * The list of suggestions that a page gives a field. The engine draws it only in tabs of its own, so in embedded pages the
- * field would have an arrow with nothing behind it (seen in 156).
+ * The list of suggestions that a page gives a field. The engine only shows it in its own tabs, so in embedded pages, the field would
+ * have an arrow with nothing behind it (seen in 156).
  */
 import { makeFieldList, option } from './field-list.ts';
 

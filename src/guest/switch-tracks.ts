@@ -1,6 +1,6 @@
 /**
- * Gives what a page films or records another camera or microphone while it goes on. The page keeps its streams, its calls and the
- * tracks that it knows: those stand for the new ones from then on, or somebody who presses "Mute" would go on being heard.
+ * Switches what a page records to another camera or microphone while the recording continues. The page keeps its streams, its calls, and
+ * the tracks that it knows. These stand for the new ones from then on; otherwise, someone who clicks "Mute" would still be heard.
  */
 
 import { standIn, watchClass } from './stand-in.ts';

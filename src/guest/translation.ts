@@ -1,4 +1,4 @@
-/** Puts a page into another language, text by text, and its own words back. What the page does with its texts counts more. */
+/** Puts a page into another language, text by text, and back again. Whatever the page itself does with its texts takes precedence. */
 
 export type Limits = { nodes: number; characters: number };
 type Translate = (text: string) => Promise<string>;

@@ -1,6 +1,6 @@
 /**
  * While the keyboard moves from the frame to this page, the frame passes on what is typed, and the letters pressed next may be here
- * first. Such a late letter is put before them, as long as nothing but letters has come since.
+ * first. A letter that arrives late is inserted before them, as long as only letters have come since.
  */
 import { type PageKey, passedOn, type TimedKey } from '../shared/page-key.ts';
 

@@ -1,4 +1,4 @@
-/** The word that the caret stands in, in a text that somebody writes in English. */
+/** The word at the caret, in a text that someone is writing in English. */
 import type { TypedWord } from '../shared/guest-reports.ts';
 
 const AROUND = 300;

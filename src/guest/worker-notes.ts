@@ -1,4 +1,4 @@
-/** The notices of a site that its worker hears of, as its pages and the worker itself make and find them. */
+/** The notifications of a site that its worker hears about, as its pages and the worker itself create and find them. */
 import type { WorkerNote } from '../shared/site-worker.ts';
 
 type Options = NotificationOptions & { actions?: { action: string; title: string }[] };

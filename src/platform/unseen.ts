@@ -1,4 +1,4 @@
-/** Pages that nobody sees, in an engine of their own: what hangs, crashes or floods there takes nothing of the user's along. */
+/** Pages that nobody sees, in a separate engine: if something hangs, crashes, or floods there, nothing of the user's is affected. */
 import type { PageScripts } from '../shared/page-scripts.ts';
 import type { Cookie, CookieToSet } from './session.ts';
 

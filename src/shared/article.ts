@@ -1,6 +1,6 @@
 /**
- * What may be in an article that stands in our own page. Its text is some site's, so it is cleaned twice by these rules: in that
- * site's page, and once more where it is shown. No class, id or style comes along: nothing in it can look like a part of ours.
+ * What an article can contain when it is shown in our own page. Its text comes from some site, so it is cleaned twice by these rules: in
+ * that site's page, and again where it is shown. Classes, ids, and styles are removed, so nothing in it can look like a part of ours.
  */
 export const ARTICLE_RULES = {
   ALLOWED_TAGS: [

@@ -1,4 +1,4 @@
-/** What extensions and the main process say to each other. Whose a call is stands in none of it: the engine tells. */
+/** What extensions and the main process say to each other. None of it says which extension is calling: the engine knows that. */
 
 export const EXTENSION_CALL = 'extension:call';
 /** Like the channel above, for a background page, which may do more. */

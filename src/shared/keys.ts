@@ -1,4 +1,4 @@
-/** The keys of commands, in the frame and in pages. Those that zoom stand in `src/main/windows/window-keys.ts`. */
+/** The shortcuts of commands, in the frame and in pages. Those for zoom are in `src/main/windows/window-keys.ts`. */
 export type ShortcutKey = { key: string; metaKey: boolean; ctrlKey: boolean; shiftKey: boolean };
 
 const WITH_SHIFT: Record<string, string> = {

@@ -1,6 +1,6 @@
 /**
  * One end of the socket between a document and the main process. Each end says how much it has taken when it is asked, so that whoever
- * has much to say can wait for its listener.
+ * has a lot to send can wait for the listener.
  */
 export type Said = { text: string; taken(): void };
 

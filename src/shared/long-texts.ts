@@ -1,6 +1,6 @@
 /**
- * Messages as texts. Long texts in a message stand behind the rest just as they are, so that nobody on the way reads them letter
- * by letter, nor writes six letters for one that JSON does not know.
+ * Messages as text. Long texts in a message are appended unchanged, so that nobody along the way reads them character by character, or
+ * writes six characters for one that JSON does not know.
  */
 
 const LONG = 1000;

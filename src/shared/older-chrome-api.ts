@@ -1,7 +1,7 @@
 /**
- * The page API of an earlier frame, which was made of separate views and pop-ups that each talked to the main process. Hosts that
- * still have them lay the script `older-chrome-api` into their pages, where this table becomes the global `browser`, and answer its
- * channels. No window of ours does either.
+ * The page API of an earlier frame, which consisted of separate views and popups that each talked to the main process. Hosts that still
+ * have them lay the script `older-chrome-api` into their pages, where this table becomes the global `browser`, and answer its channels.
+ * None of our windows does either.
  */
 import type { DownloadRecord, UpdateStatus } from './records.ts';
 

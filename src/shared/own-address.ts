@@ -1,6 +1,6 @@
 /**
- * Addresses of our own, "quib-ext://…" and files of this machine, as the engine knows them: it takes no new schemes and
- * refuses files in tabs, so both go under https names that no server has, and main answers them itself.
+ * Our own addresses, "quib-ext://…" and local files, as the engine knows them. It accepts no new schemes and refuses files in tabs. So
+ * both use https names that no server has, and the main process answers them itself.
  */
 const EXTENSIONS = '.quib-ext.invalid';
 const FILES = 'local.quib-file.invalid';

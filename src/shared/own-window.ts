@@ -1,6 +1,7 @@
 /**
- * Windows of ours that hold more than a question. Each has a folder in `src/windows`, named like the window, with `page.html`,
- * `page.css`, `page.ts` and a `contract.ts` that says what it and the main process tell each other. All of that travels as JSON.
+ * Our own windows that hold more than a question. Each has a folder in `src/windows`, named like the window, with `page.html`,
+ * `page.css`, `page.ts`, and a `contract.ts` that says what the window and the main process tell each other. All of that is sent as
+ * JSON.
  */
 export type WindowContract = {
   /** The folder. */

@@ -1,6 +1,6 @@
 /**
- * Answers once a page looks ready: what is in view has been drawn and stands still. The text also stands in the programs of phones,
- * within quotes of their languages, so it holds nothing that means something there: no dollar, backtick or backslash.
+ * Answers once a page looks ready: everything in view has been drawn and stands still. The text is also used in phone apps, inside
+ * string literals of their languages, so it contains no character with a meaning there: no dollar, backtick, or backslash.
  */
 export const PAGE_READY_CAP_MS = 7000;
 

@@ -1,6 +1,6 @@
 /**
- * The scripts of ours that run in pages. Each name is a file in `src/guest/scripts`, written with the page's own globals and
- * built into a bundle of its own. Here stands what it is handed and what it answers, which both travel as JSON.
+ * Our scripts that run in pages. Each name is a file in `src/guest/scripts`, written with the page's own globals and built into its own
+ * bundle. This table says what each script is given and what it answers, both sent as JSON.
  */
 
 import type { PageReport } from './bridge/feedback.ts';

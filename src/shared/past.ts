@@ -1,4 +1,4 @@
-/** Where a tab has been. */
+/** The pages that a tab has been to. */
 import { closedSafeUrl } from './history-url.ts';
 
 /** Addresses, oldest first, and which of them the tab shows. */

@@ -1,6 +1,6 @@
 /**
- * How the push service of the Quibnet service speaks to a browser. Sites post encrypted messages to the address that a subscription
- * has; the service opens them and says them, and those of its own apps, on one socket for each account of a browser.
+ * How the Quibnet service's push service talks to a browser. Sites post encrypted messages to the address of a subscription. The service
+ * decrypts them and delivers them, together with those of its own apps, on one socket for each account of a browser.
  */
 export const PUSH_SOCKET_PATH = '/ws/push';
 export const PUSH_GATEWAY_PATH = '/push/subscriptions';

@@ -1,6 +1,6 @@
 /**
- * The one global that scripts of ours find in a page. They run in a world of their own: the page neither sees this object
- * nor the channels behind it, and the main process knows from the engine which page a message comes from.
+ * The one global that our scripts find in a page. They run in their own world: the page sees neither this object nor the channels behind
+ * it, and the main process knows from the engine which page a message comes from.
  */
 export interface PageHost {
   /** Asks the main process. Rejects with the handler's message, or when the channel refuses this page. */

@@ -1,4 +1,4 @@
-/** The records that the main process and the chrome page exchange and store. Rules about them live beside this file. */
+/** The records that the main process and the chrome page exchange and store. The rules for them are in the other files of this folder. */
 import type { ChromeConfig } from './chrome-config.ts';
 
 export type { ChromeConfig };

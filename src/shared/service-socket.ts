@@ -1,6 +1,6 @@
 /**
- * What a device and the Quibnet service say to each other on their socket. The device's sign-in token stands in the address. All
- * that the socket follows comes as a whole list first, then as what changed in it.
+ * What a device and the Quibnet service say to each other on their socket. The device's sign-in token is in the address. Whatever the
+ * socket follows is first sent as a complete list, and then as changes to it.
  */
 export const SOCKET_PATH = '/ws';
 /** The service closes a socket whose token it does not know with this code, and trying again is of no use. */

@@ -1,6 +1,6 @@
 /**
- * How a page is called wherever somebody decides whether to trust it. Anybody may write a bank's name in front of a domain of
- * their own, so the part that was registered is always shown whole, and only what stands around it is cut.
+ * What a page is called wherever someone decides whether to trust it. Anyone can put a bank's name in front of their own domain, so the
+ * part that was registered is always shown in full, and only what is around it is shortened.
  */
 import { getDomain } from 'tldts';
 import { type SiteName, shortenSite, splitSite } from './web-address.ts';

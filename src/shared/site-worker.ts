@@ -1,4 +1,4 @@
-/** What the service worker of a site is woken for, and what it wants done meanwhile. All of it is the site's word. */
+/** What a site's service worker is woken for, and what it asks for in the meantime. None of what it says can be trusted. */
 import type { PushAddress } from './push.ts';
 
 export type WorkerNote = {

@@ -1,4 +1,4 @@
-/** What the devices of one account leave with the Quibnet service for each other. It can read none of what is sealed. */
+/** What the devices of one account leave with the Quibnet service for each other. The service can't read what is encrypted. */
 
 /** All bytes in base64. */
 export type SealedDoc = { ciphertext: string; nonce: string; keyId: string };

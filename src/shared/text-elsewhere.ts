@@ -1,4 +1,4 @@
-/** Tells keys that answer a question from those of a text that is written elsewhere, when the question has come in the midst of it. */
+/** Tells keys that answer a question from those of a text that is being typed elsewhere when the question appears. */
 import { beginsText, type PageKey, passedOn, type Pressed } from './page-key.ts';
 
 /** Whoever pauses for longer has ended their text. */

@@ -1,4 +1,4 @@
-/** The command-line tools that web apps can be given. They are fetched when somebody wants them, into a folder of ours. */
+/** The command-line tools that web apps can get. They are downloaded on request, into a folder of ours. */
 export type ToolCategory = 'runtime' | 'packages' | 'code' | 'network' | 'search';
 
 export type BundledTool = {

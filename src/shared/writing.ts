@@ -1,4 +1,4 @@
-/** What somebody has written in a page, as it is kept for the case that the page goes without their doing. */
+/** What someone has typed in a page, as it is stored in case the page ends without their doing. */
 
 /** The page tells what its fields hold, whenever that has changed. */
 export const WRITTEN_FIELDS = 'writing:fields';

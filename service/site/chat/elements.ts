@@ -1,4 +1,4 @@
-/** What stands in the chat's page more than once. */
+/** Elements that the chat uses in more than one place. */
 import type { ChatShare } from '../../../src/shared/chat-share.ts';
 import type { Chat } from '../../chats.ts';
 import { make } from '../app.ts';

@@ -1,4 +1,4 @@
-/** The forms that lie over the conversation for a while: for a new one, and for the settings of one. */
+/** The forms that cover the conversation: one to start a new one, and one for its settings. */
 import { make } from '../app.ts';
 import { iconButton, plate } from './elements.ts';
 import { noticesAlways } from './frame.ts';

@@ -1,4 +1,7 @@
-/** The browser around the chat. It lists the conversations itself, and shows notices of messages that come while the chat is closed. */
+/**
+ * The browser around the chat. It lists the conversations itself, and shows notifications for messages that arrive while the chat is
+ * closed.
+ */
 import { inOrder, known, lastWords, opened } from './state.ts';
 
 export const frame = globalThis.quibBrowser;

@@ -1,4 +1,4 @@
-/** The fixed places of the chat's page. */
+/** The fixed areas of the chat's page. */
 import { make } from '../app.ts';
 import { Trouble } from './service.ts';
 

@@ -1,4 +1,4 @@
-/** What stands where: sidebar, panes, sleeping tabs, windows; and how the frame looks. */
+/** Commands for what is where (sidebar, panes, sleeping tabs, windows) and for how the frame looks. */
 import { host } from '#host';
 import { AppWindow, Expand, EyeOff, Moon, PanelLeft, ZoomOut } from 'lucide-react';
 import type { ChromeConfig } from '../../shared/records.ts';

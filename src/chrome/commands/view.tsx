@@ -1,4 +1,4 @@
-/** What can be done with the page in front. */
+/** Commands for the page in front. */
 import { host } from '#host';
 import { BookOpen, Expand, Globe, Languages, MessageSquare, Printer, Search } from 'lucide-react';
 import { createChatShare } from '../../shared/chat-share.ts';

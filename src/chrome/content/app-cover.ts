@@ -1,4 +1,4 @@
-/** Which Dock apps are still covered, since nothing of their page can be seen yet. */
+/** Which dock apps are still covered because nothing of their page can be seen yet. */
 import { PAGE_READY_CAP_MS, PAGE_READY_PROBE_JS } from '../../shared/page-ready-probe.ts';
 import type { TabPage } from './tab-page.ts';
 

@@ -1,4 +1,4 @@
-/** Where the content card lies beside the sidebar and the docked panel. */
+/** The position of the content card next to the sidebar and the docked panel. */
 import { effectivePanelPosition, isChromeFlush, isSidebarFloating, TOPBAR_H } from '../../shared/chrome-config.ts';
 import type { ChromeState } from '../state/types.ts';
 

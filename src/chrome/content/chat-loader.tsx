@@ -1,4 +1,4 @@
-/** An unseen page of the chat: it learns which conversations there are, and has the chat do what was asked for beside the panel. */
+/** An unseen page of the chat. It finds out which conversations there are, and passes on what was requested outside the chat's panel. */
 import { useContext, useEffect, useRef } from 'react';
 import {
   ackChatAction,

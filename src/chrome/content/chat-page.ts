@@ -1,4 +1,4 @@
-/** A page with the chat app in it, and the talk with it. */
+/** A page with the chat app, and the messages to and from it. */
 import { CHAT_HERE, type FromChat, type ToChat } from '../../shared/chat.ts';
 import { ask, tell } from '../host/vantle.ts';
 import { settings } from '../state/boot-record.ts';

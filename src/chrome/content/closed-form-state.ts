@@ -1,6 +1,6 @@
 /**
- * Scripts that read and set the form values which a page marked as safe to bring back. They run in our own world of the
- * page's main frame, as text, so each function stands for itself and gets its rules as an argument.
+ * Scripts that read and restore the form values that a page has marked as safe to restore. They run as text, in our own world of the
+ * page's main frame, so each function has to stand alone and gets its rules as an argument.
  */
 import { SENSITIVE_KEY_SOURCE } from '../../shared/history-url.ts';
 import {

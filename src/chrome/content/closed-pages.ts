@@ -1,4 +1,7 @@
-/** Pages of tabs that were just closed. As long as such a tab may be wanted back, its page lives on out of sight, as it was left. */
+/**
+ * Pages of tabs that were just closed. As long as the tab can still be brought back, its page stays alive out of sight, as the user left
+ * it.
+ */
 import { ask } from '../host/vantle.ts';
 import type { TabPage } from './tab-page.ts';
 

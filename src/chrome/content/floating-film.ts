@@ -1,4 +1,4 @@
-/** The tab whose film floats over everything keeps its page and its sound while it is out of sight. */
+/** A tab whose video is in Picture in Picture keeps its page and its sound while the tab is out of sight. */
 import type { TabPage } from './tab-page.ts';
 
 export function followFilm(pages: () => TabPage[]): () => void {

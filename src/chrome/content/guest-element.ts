@@ -1,4 +1,7 @@
-/** Guests on the engine's own element. What happens in them is told by the main process, which alone sees it all in order. */
+/**
+ * Guests, built on the engine's own element. The main process reports what happens in them, because only the main process sees
+ * everything in order.
+ */
 import { isForPages } from '../../shared/contact-address.ts';
 import {
   GUEST_PORT,

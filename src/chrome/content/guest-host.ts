@@ -1,6 +1,6 @@
 /**
- * Holds the pages of the window's live tabs. It follows the store directly, without a render, so that a tab shows in the
- * frame in which it was picked.
+ * Holds the pages of the window's live tabs. It follows the store directly, without a render, so that a tab appears in the same frame in
+ * which it was selected.
  */
 import type { LeaveWord } from '../../shared/bridge/windows.ts';
 import { pastOf } from '../../shared/past.ts';

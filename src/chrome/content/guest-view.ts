@@ -1,6 +1,6 @@
 /**
- * A visited page as the chrome page holds it: an element in the document with the page's state mirrored beside it, so that
- * everything here can be read inside an event. `createGuestView` (guest-element.ts) makes one on the engine's own element.
+ * A visited page as the chrome page holds it: an element in the document, with a copy of the page's state next to it, so that everything
+ * can be read during an event. `createGuestView` (guest-element.ts) builds one on the engine's own element.
  */
 import type { TimedKey } from '../../shared/page-key.ts';
 import type { Past, Stacks } from '../../shared/past.ts';

@@ -1,4 +1,7 @@
-/** Whether pages may be left: for another address, for sleep, or for good. Those with something to lose are asked, and so is the user. */
+/**
+ * Whether pages can be left: for another address, for sleep, or for good. Pages that have something to lose are asked, and so is the
+ * user.
+ */
 import { paneOf } from '../../shared/split.ts';
 import { ask } from '../host/vantle.ts';
 import { dockOf, selectTab } from '../state/app-model.ts';

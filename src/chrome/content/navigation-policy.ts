@@ -1,6 +1,6 @@
 /**
- * An app's tab keeps to its app: what leads out of the app's part of the web opens in a tab of its own, and the app goes back
- * to where it was. Signing in is the exception, since it must happen in the app's own tab.
+ * Keeps an app's tab in the app. Links that lead out of the app's part of the web open in a new tab, and the app stays where it was.
+ * Signing in is the exception, because it has to happen in the app's own tab.
  */
 import type { DockApp } from '../../shared/records.ts';
 import { isAuthPopup, navigationLeavesApp } from '../../shared/web-address.ts';

@@ -1,4 +1,4 @@
-/** The engine needs a while to set up an element for a page, so the next tab's one is there before it is wanted. */
+/** The engine needs some time to set up an element for a page, so the element for the next tab is created before it is needed. */
 import { GUEST_NAME } from '../../shared/guest-wire.ts';
 import { bootRecord } from '../state/boot-record.ts';
 

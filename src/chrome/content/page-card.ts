@@ -1,4 +1,4 @@
-/** The card that holds the pages. It is in the document before the frame is drawn around it, so that the first page loads meanwhile. */
+/** The card that holds the pages. It is in the document before the frame is drawn around it, so that the first page can already load. */
 import { isChromeFlush, sidebarWidth } from '../../shared/chrome-config.ts';
 import { giveSidebar } from '../ui/sidebar-room.ts';
 import { bootRecord } from '../state/boot-record.ts';

@@ -1,4 +1,4 @@
-/** What the user does with the pages: leads them on and back, loads them anew, searches and edits in the one in front. */
+/** What the user does with the pages: back, forward, reload, find, and edit in the page in front. */
 import { addTab, dockOf } from '../state/app-model.ts';
 import { type ContentNav, coverRef } from '../state/refs.ts';
 import type { ChromeStore } from '../state/store.ts';

@@ -1,6 +1,6 @@
 /**
- * Pages that lie over a part of another page, where that one has left room for them. Each lies in a layer as large as the page
- * below, which cuts off what would stand out, and below popups and questions.
+ * Pages that cover a part of another page, where that page has left room for them. Each is in a layer as large as the page below, which
+ * clips it, and which is below popups and questions.
  */
 import type { PagePlace } from '../../shared/guest-wire.ts';
 import type { GuestView } from './guest-view.ts';

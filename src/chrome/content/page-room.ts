@@ -1,4 +1,7 @@
-/** How large a page is that fills its card. Told to new ones at once: the engine tells them only after the window's next picture. */
+/**
+ * The size of a page that fills its card. New pages are told at once, because the engine tells them only after it has drawn the window
+ * again.
+ */
 import type { PageRoom } from '../../shared/guest-wire.ts';
 
 let room: PageRoom = { width: 0, height: 0 };

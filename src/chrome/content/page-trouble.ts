@@ -1,4 +1,4 @@
-/** What went wrong with the page of a tab, for the layer that says so and offers the way out. */
+/** What went wrong with a tab's page, for the layer that says so and offers a way out. */
 import type { ThreatVerdict } from '../../shared/threats.ts';
 import { clearDockFailure, setDockFailure } from '../state/dock-status.ts';
 

@@ -1,6 +1,6 @@
 /**
- * Where the browser has sent a page, until it is there. What the engine tells of the address before may come after that, and changes
- * nothing about it.
+ * Where the browser has sent a page, until the page is there. What the engine reports about the previous address can arrive later, and
+ * must not change this.
  */
 import type { GuestView, GuestViewEvents } from './guest-view.ts';
 

@@ -1,4 +1,4 @@
-/** What a page wants by way of its element: new windows, permissions, and answers to its questions. */
+/** What a page asks for through its element: new windows, permissions, and answers to its questions. */
 import { LEAVE_QUESTION } from '../../shared/guest-reports.ts';
 import type { GuestRequest } from '../../shared/guest-wire.ts';
 import type { TimedKey } from '../../shared/page-key.ts';

@@ -1,4 +1,4 @@
-/** What a page has to lose. Whoever ends a page, or takes it elsewhere, asks here first. */
+/** What a page has to lose. Whatever closes a page, or takes it elsewhere, asks here first. */
 import type { GuestView } from './guest-view.ts';
 import { answerField, askToLeave } from './page-dialog.ts';
 

@@ -1,4 +1,4 @@
-/** Which tabs show a PDF file. The answers of servers decide: address and title are whatever a page likes to say. */
+/** Which tabs show a PDF file. The server's answer decides, because a page can choose its address and title freely. */
 import { useSyncExternalStore } from 'react';
 import type { PdfFile, PdfResponse } from '../../shared/bridge/pages.ts';
 import { webContentsIdOf } from '../state/refs.ts';

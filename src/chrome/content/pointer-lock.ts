@@ -1,6 +1,6 @@
 /**
- * The mouse of a page that holds it, as games and maps do. The engine locks it to our element only, and then gives mouse and keys
- * to this document. So they are passed on until the user presses Escape or the page lets go.
+ * The mouse of a page that has locked it, as games and maps do. The engine locks it to our element only, and then gives mouse and keys
+ * to this document. So they are passed on until the user presses Escape or the page releases the mouse.
  */
 import type { LockedInput } from '../../shared/page-questions.ts';
 

@@ -1,4 +1,4 @@
-/** Says whose page a popup shows. Else the address bar, which stays with the page below, would vouch for it. */
+/** Says which site a popup shows. Otherwise, the address bar, which belongs to the page below, would vouch for it. */
 import { isUnsafe } from '../state/unsafe-sites.ts';
 import { siteName } from '../ui/site-names.ts';
 import type { GuestView } from './guest-view.ts';

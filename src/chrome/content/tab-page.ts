@@ -1,4 +1,4 @@
-/** One tab's page: its frame in the content card, the engine's view in it, and the way through its history. */
+/** One tab's page: its frame in the content card, the engine's view in it, and its back and forward history. */
 import type { Past } from '../../shared/past.ts';
 import type { PaneRect } from '../../shared/split.ts';
 import { paneFrameCss } from '../../shared/split.ts';

@@ -1,4 +1,7 @@
-/** Warnings over tabs that were to go to known threats: asked for here before a page loads, told by the main process where a page leads. */
+/**
+ * Warnings over tabs that would have opened a known threat. They are checked here before a page loads, and reported by the main process
+ * when a page leads somewhere else.
+ */
 import type { AssessThreat } from '../../shared/threats.ts';
 import { tell } from '../host/vantle.ts';
 import { homePage } from '../state/boot-record.ts';

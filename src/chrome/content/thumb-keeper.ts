@@ -1,4 +1,4 @@
-/** Asks for pictures of tabs, not more often than they are worth. */
+/** Requests pictures of tabs, but no more often than they are worth. */
 type Io = {
   webContentsIdOf(tabId: string): number;
   now(): number;

@@ -1,6 +1,6 @@
 /**
- * Keeps up with how far a page is scrolled and what stands in its forms. The page is asked once and answers when something
- * has changed, so a page that nobody touches costs nothing.
+ * Keeps track of how far a page is scrolled and what its forms contain. The page is asked once and answers when something has changed,
+ * so a page that nobody touches costs nothing.
  */
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { buildClosedFormCaptureScript } from './closed-form-state.ts';

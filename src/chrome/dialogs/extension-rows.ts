@@ -1,4 +1,4 @@
-/** What extensions are and may do, in words for people who are no developers. */
+/** What extensions are and what they can do, in words for people who are not developers. */
 import type { ExtensionListState } from '../../shared/records.ts';
 
 const EVERYWHERE = 'Read and change data on every site you visit';

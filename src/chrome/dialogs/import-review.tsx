@@ -1,4 +1,4 @@
-/** Nothing of another browser is taken over before the user has seen here what it is. */
+/** Shows what was found in another browser. Nothing is imported before the user has seen it here. */
 import { type ReactNode, useMemo, useState } from 'react';
 import type {
   BookmarkFormat,

@@ -1,4 +1,4 @@
-/** Where people bring the data of another browser from: a card for newcomers, and a block in the settings. */
+/** Where people import data from another browser: a card for new users, and a section in the settings. */
 import { useEffect, useState } from 'react';
 import type { BrowserDataCategory, BrowserDataSource } from '../../shared/import-records.ts';
 import { ask, tell } from '../host/vantle.ts';

@@ -1,4 +1,4 @@
-/** What all reports have in common: a text, the button that sends it, and what came of that. */
+/** What all reports have in common: a text, a button that sends it, and the result. */
 import { type FormEvent, type ReactNode, useState } from 'react';
 
 const SENT_MS = 900;

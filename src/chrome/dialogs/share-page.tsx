@@ -1,4 +1,4 @@
-/** Shows what the chat is about to get of a page. */
+/** Shows what the chat will get from a page before it is sent. */
 
 import { useState } from 'react';
 import { host } from '#host';

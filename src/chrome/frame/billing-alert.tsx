@@ -1,4 +1,4 @@
-/** Says that the account has run out of credit, in the one place that can be seen just then. */
+/** Says that the account has run out of credit, in whichever place is visible at the moment. */
 import { host } from '#host';
 import { CircleAlert } from 'lucide-react';
 import { useLayoutEffect } from 'react';

@@ -1,4 +1,4 @@
-/** What the chat does while nobody looks at it: a page of it runs unseen, but only as long as it has something to do. */
+/** Runs an unseen page of the chat, but only as long as it has something to do. */
 
 import { Suspense, useEffect, useRef } from 'react';
 import { CHATS_SECTION, isSectionCollapsed } from '../../shared/chrome-config.ts';

@@ -1,6 +1,6 @@
 /**
- * The tab list as lines of known height, so that of thousands only the visible ones are drawn, a drag finds its place
- * without asking the document, and rows glide when others come and go.
+ * The tab list as lines of known height. So only the visible lines are drawn, even among thousands, a drag finds its place without
+ * asking the document, and rows glide when others come and go.
  */
 import { UNGROUPED_SECTION } from '../../shared/chrome-config.ts';
 import type { ChromeTab, SectionMode, TabGroup } from '../../shared/records.ts';

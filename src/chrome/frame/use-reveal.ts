@@ -1,4 +1,4 @@
-/** When a floating sidebar shows: the pointer reaches an edge of the window, or the main menu hangs on it. */
+/** When a floating sidebar is shown: while the pointer is at an edge of the window, or while the main menu is open in it. */
 import { host } from '#host';
 import { useCallback, useEffect, useRef, useState, type PointerEvent } from 'react';
 import { effectiveSide, isSidebarFloating } from '../../shared/chrome-config.ts';

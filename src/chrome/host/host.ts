@@ -1,7 +1,7 @@
 /**
- * What the frame needs of the program around it. On a desktop that is our main process, which leaves the pages to the frame; on a
- * phone it is an app that shows them itself. `#host` is one of the two, and the build alone decides which. What only one of them
- * has does not compile before somebody looked: `host.desktop?.tell('keep-picture', …)`.
+ * What the frame needs from the program around it. On a desktop, that is our main process, which leaves the pages to the frame; on a
+ * phone, it is an app that shows them itself. `#host` is one of the two, and the build alone decides which. Whatever only one of them
+ * has is behind a check that the compiler enforces: `host.desktop?.tell('keep-picture', …)`.
  */
 import type { phoneBridge } from '../../shared/bridge/phone.ts';
 import type { CommandAnswer, CommandArguments, VantleCommand } from '../../shared/bridge/vantle-commands.ts';

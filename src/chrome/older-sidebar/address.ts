@@ -1,4 +1,4 @@
-/** The address field, which also takes what is to be searched for. */
+/** The address field, which also accepts searches. */
 import { typedAddress } from '../../shared/web-address.ts';
 import { tell } from './bridge.ts';
 import { type Glyph, glyph, label, make, type View } from './elements.ts';

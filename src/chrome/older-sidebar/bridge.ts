@@ -1,4 +1,4 @@
-/** What the page says to its host and hears from it. Hosts may lack some of the functions, whose features are then off. */
+/** What the page and its host say to each other. Hosts may lack some of the functions; the features that need them are then off. */
 import type { OlderChromeApi } from '../../shared/older-chrome-api.ts';
 import { state } from './state.ts';
 

@@ -1,4 +1,4 @@
-/** The list of downloads, which the host opens and any click beside it closes. */
+/** The list of downloads. The host opens it, and a click anywhere else closes it. */
 import type { SidebarDownload } from '../../shared/older-chrome-api.ts';
 import { hear, tell } from './bridge.ts';
 import { glyph, iconButton, keyed, make, type View } from './elements.ts';

@@ -1,4 +1,4 @@
-/** Tiles and rows that are dragged into another order, and rows that are dropped on a tile. The dragged one keeps a slot free. */
+/** Dragging tiles and rows into a new order, and rows onto a tile. The dragged item keeps a free slot. */
 import { applyPreview, heedFingers, isBeforeCell, liftCopy, trackPress } from '../ui/drag.ts';
 import { tell } from './bridge.ts';
 import { selectedApp, state, tabsOf, update } from './state.ts';

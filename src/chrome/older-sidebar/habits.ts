@@ -1,4 +1,7 @@
-/** What holds for all of the page: who has the keyboard after a click, tooltips, and the menu that a press elsewhere closes. */
+/**
+ * Behavior that applies to the whole page: who has the keyboard after a click, tooltips, and a menu that closes when the user clicks
+ * elsewhere.
+ */
 import { anchorOf, tell } from './bridge.ts';
 import { KEEPS_MENU } from './controls.ts';
 

@@ -1,7 +1,7 @@
 /**
- * An earlier form of the sidebar, for hosts that still have the frame of before: a page of its own that talks over `browser` (see
- * `src/shared/older-chrome-api.ts`). No window of ours loads it, and nothing else here uses this folder; the looks are the
- * frame's. The build makes one document of it, the text `SIDEBAR_HTML` in `dist/sidebar-html.js`.
+ * An earlier version of the sidebar, for hosts that still use the previous frame: a separate page that talks through `browser` (see
+ * `src/shared/older-chrome-api.ts`). None of our windows loads it, and nothing else here uses this folder; its styles are the frame's.
+ * The build makes a single document of it, the text `SIDEBAR_HTML` in `dist/sidebar-html.js`.
  */
 import type { SidebarApp, SidebarConfig } from '../../shared/older-chrome-api.ts';
 import { hear } from './bridge.ts';

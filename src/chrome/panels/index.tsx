@@ -1,4 +1,4 @@
-/** The tools that can be docked beside or below the pages, one record each. The frame and the commands follow from it. */
+/** The tools that can be docked next to or below the pages, with one record each. The frame and the commands are built from them. */
 import {
   ChartNoAxesColumn,
   ChevronsLeftRight,

@@ -1,6 +1,6 @@
 /**
- * The phone's app owns tabs, apps and groups. What the frame would change in them becomes a request, and shows once the app has
- * told its new lists.
+ * The phone's app owns the tabs, apps, and groups. What the frame would change in them becomes a request, and becomes visible once the
+ * app has sent its new lists.
  */
 import type { ChromePatch, ChromeState } from '../state/types.ts';
 

@@ -1,4 +1,4 @@
-/** What a phone's frame can be told to do. Its app shows the pages and keeps tabs and apps, so most of it goes there. */
+/** The commands of a phone's frame. The app shows the pages and keeps the tabs and apps, so it carries out most of them. */
 import { host } from '#host';
 import { CHAT_APP_ID } from '../../shared/chrome-config.ts';
 import { createChatShare, mobileChatShareUrl } from '../../shared/chat-share.ts';

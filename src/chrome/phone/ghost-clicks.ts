@@ -1,6 +1,6 @@
 /**
- * After a finger has gone up, the engine sends the mouse's events as well, to whatever lies in that place by then. Those of a
- * tap that has closed its sheet would press what was below it.
+ * After a finger is lifted, the engine also sends mouse events to whatever is in that place by then. After a tap that closes a sheet,
+ * they would click what was below it.
  */
 export const GHOST_CLICK_WINDOW_MS = 1000;
 const COMPAT_MOUSE_EVENTS = ['mousedown', 'mouseup', 'click'] as const;

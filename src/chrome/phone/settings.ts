@@ -1,4 +1,4 @@
-/** Before everything else: whose service this is. There is no main process to say so, hence the build does. */
+/** Sets whose service this is, before anything else runs. There is no main process to say so, so the build does. */
 import { DEFAULT_SERVICE_ORIGIN, settingsFor } from '../../shared/settings.ts';
 
 globalThis.vantleBoot = {

@@ -1,4 +1,4 @@
-/** The frame's surfaces as a phone shows them: each one a sheet, with rows for fingers. */
+/** Menus and dialogs as a phone shows them: each one is a sheet, with rows made for fingers. */
 import { Check, ChevronRight, X } from 'lucide-react';
 import { type ComponentProps, type ReactNode, useState } from 'react';
 import { isHeading, isSeparator, type MenuItem, type MenuRow } from '../state/menu-items.ts';

@@ -1,6 +1,6 @@
 /**
- * How much of the page the phone's keyboard leaves free. On some systems it lies over the page, on others the page shrinks; the
- * app says how high it is, and the engine what can be seen.
+ * How much of the page the phone's keyboard leaves visible. On some systems it covers the page, on others the page shrinks. The app says
+ * how high the keyboard is, and the engine what is visible.
  */
 import { useEffect } from 'react';
 

@@ -1,4 +1,4 @@
-/** Puts an article into our own page. The article was cleaned where it was found, but this side trusts nobody and cleans it again. */
+/** Puts an article into our own page. It was already cleaned where it was found, but this side trusts nobody and cleans it again. */
 import DOMPurify from 'dompurify';
 import { ARTICLE_RULES, isDataPicture } from '../../shared/article.ts';
 

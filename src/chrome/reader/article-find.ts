@@ -1,4 +1,4 @@
-/** Finds in the article what the find bar asks for, since the page below it cannot be seen. */
+/** Finds text in the article for the find bar, because the page below the article is hidden. */
 import type { FindOptions } from '../state/refs.ts';
 import { domPos, extractText, nearestScrollDelta } from './text-map.ts';
 

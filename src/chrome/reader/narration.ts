@@ -1,4 +1,4 @@
-/** Reads an article aloud, piece by piece, and marks the sentence that is heard. */
+/** Reads an article aloud, piece by piece, and highlights the sentence that is being read. */
 import { ask } from '../host/vantle.ts';
 import { settings } from '../state/boot-record.ts';
 import { Speech } from './speech.ts';

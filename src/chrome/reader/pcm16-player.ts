@@ -1,4 +1,4 @@
-/** Plays samples as they come, on the audio thread, and tells how many have been heard. */
+/** Plays samples on the audio thread as they arrive, and reports how many have been played. */
 
 declare class AudioWorkletProcessor {
   readonly port: MessagePort;

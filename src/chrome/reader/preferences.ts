@@ -1,4 +1,4 @@
-/** How somebody likes to read. Kept for the identity; each change is written at once. */
+/** The user's reading preferences. They are stored for the identity, and each change is saved at once. */
 import { useState } from 'react';
 import { pageStorage } from '../state/storage.ts';
 

@@ -1,4 +1,4 @@
-/** A page's article, set in type over the page. */
+/** Reader mode: a page's article, set in our own type over the page. */
 import { X } from 'lucide-react';
 import {
   type CSSProperties,

@@ -1,4 +1,4 @@
-/** Speaks texts with a voice of the Quibnet service, one at a time, and tells which place is heard. */
+/** Speaks texts with a voice of the Quibnet service, one at a time, and reports which place is being read. */
 import { SPEECH_PATH, type SpeechAnswer, type SpeechRequest } from '../../shared/speech.ts';
 import playerUrl from './pcm16-player.ts?worker&url';
 

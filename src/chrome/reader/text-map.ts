@@ -1,4 +1,7 @@
-/** An article as one text to be spoken, and the way back from a place in it to the page. All counts are in 16-bit units. */
+/**
+ * Turns an article into a single text to be spoken, and finds the way back from a place in that text to the page. All positions count
+ * 16-bit units.
+ */
 
 export type TextMap = { text: string; nodes: { node: Text; start: number }[] };
 

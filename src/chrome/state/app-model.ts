@@ -1,4 +1,4 @@
-/** Everything that can happen to tabs, apps and groups, as pure functions. What finds nothing to do returns its input. */
+/** Everything that can happen to tabs, apps, and groups, as pure functions. A function that finds nothing to change returns its input. */
 import type { ChromeTab, DockApp, TabGroup } from '../../shared/records.ts';
 import { isInScope } from '../../shared/web-address.ts';
 import { wakeTabs } from '../../shared/split.ts';

@@ -1,4 +1,4 @@
-/** What nobody waits for begins once nothing has happened in the window for some seconds. */
+/** Starts work that nobody is waiting for, once nothing has happened in the window for a few seconds. */
 import { useContext, useEffect, useState } from 'react';
 import { useFirstPageThere } from './first-page.ts';
 import { StateCtx } from './store-context.ts';

@@ -1,4 +1,4 @@
-/** What the engine defines before the first script of the page: who this window is for, and the settings. */
+/** What the engine defines before the page's first script: who this window is for, and the settings. */
 import type { ChromeBoot } from '../../shared/records.ts';
 import { DEFAULT_SERVICE_ORIGIN, homeUrl, type Settings, settingsFor } from '../../shared/settings.ts';
 

@@ -1,4 +1,4 @@
-/** Visited pages and recently closed tabs of this identity, and the way of each open tab. */
+/** Visited pages and recently closed tabs of this identity, and the history of each open tab. */
 import { closedSafeUrl, historySafeUrl } from '../../shared/history-url.ts';
 import type { Past } from '../../shared/past.ts';
 import type { ChromeTab } from '../../shared/records.ts';

@@ -1,6 +1,6 @@
 /**
- * What the frame knows of the user's conversations. The chat app has them; it says what there is, and carries out what is asked here.
- * One record for the page, replaced as a whole with each change.
+ * What the frame knows about the user's conversations. They belong to the chat app, which says what there is and carries out what is
+ * requested here. There is one record for the page, which is replaced as a whole with each change.
  */
 
 import { useSyncExternalStore } from 'react';

@@ -1,4 +1,4 @@
-/** What is remembered of a tab's way: its pages, the one it shows, scroll positions and opted-in form values. */
+/** What is remembered of a tab's history: its pages, the current one, scroll positions, and form values that the page has opted in. */
 import { closedSafeUrl } from '../../shared/history-url.ts';
 import type { Past } from '../../shared/past.ts';
 

@@ -1,6 +1,6 @@
 /**
- * Settings that this window changes at once and then hands to its host, which sends all of them back on "vantle:state". Who presses
- * twice quickly must not see the first state again in between.
+ * Settings that this window changes at once and then passes to its host, which sends all of them back with "vantle:state". If someone
+ * clicks twice quickly, the first state must not reappear in between.
  */
 import { host } from '#host';
 import type { ChromeConfig } from '../../shared/records.ts';

@@ -1,4 +1,7 @@
-/** A deleted group can be had back for a while. Its tabs stay meanwhile, loose among the others, where nobody would find them again. */
+/**
+ * A deleted group can be restored for a while. Its tabs stay open, but among all the others, where the user would hardly find them
+ * again.
+ */
 import { dockOf, removeGroup, tabsForGroup } from './app-model.ts';
 import { dismissToast, registerLocalToastAction, upsertToast } from './toast-model.ts';
 import type { ChromeState, Dispatch } from './types.ts';

@@ -1,4 +1,4 @@
-/** The page that the window opened with comes before everything that nobody waits for. */
+/** Lets the page that the window opened with load before everything that nobody is waiting for. */
 import { useContext, useEffect, useState } from 'react';
 import type { ChromeStore } from './store.ts';
 import { StateCtx, tabById } from './store-context.ts';

@@ -1,6 +1,6 @@
 /**
- * What the user does with tabs before the window knows them. The first page is in sight by then, so these acts wait and are done once
- * the tabs are known.
+ * What the user does with tabs before the window knows them. The first page is already visible by then, so these actions wait and are
+ * carried out once the tabs are known.
  */
 let waiting: (() => void)[] | null = [];
 const known = Promise.withResolvers<void>();

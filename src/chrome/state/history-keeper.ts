@@ -1,7 +1,7 @@
 /**
- * The history of an identity, held in memory by each of its windows. They tell each other what changes; one of them, the
- * writer, saves it for all. The whole record can have megabytes: writing it takes long, and the engine puts off storing what
- * a site writes in excess. So while it is long, a save writes only the latest changes, under a key of the window's own.
+ * The history of an identity, held in memory by each of its windows. They tell each other about changes, and one of them, the writer,
+ * saves it for all. The whole record can be several megabytes. Writing it takes long, and the engine delays storage when a site writes
+ * too much. So while the record is long, a save writes only the latest changes, under a key of the window's own.
  */
 import {
   type HistoryChange,

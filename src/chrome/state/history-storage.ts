@@ -1,6 +1,6 @@
 /**
- * Where an account's history is kept: in files of the main process, which are read once and answered from memory. What is deleted
- * there is gone; the engine's storage keeps old values for long, so what it holds from earlier versions moves over.
+ * Where an account's history is kept: in files of the main process, which are read once and then answered from memory. What is deleted
+ * there is gone. The engine's storage keeps old values for a long time, so whatever earlier versions left in it is moved here.
  */
 import { host } from '#host';
 import { type PageStorage, pageStorage } from './storage.ts';

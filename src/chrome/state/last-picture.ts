@@ -1,6 +1,6 @@
 /**
- * The frame as it was last seen. It stands in for the real one until the main process has said what there is now, so that no start
- * shows an empty dock and settings that are not the user's. Private windows keep none.
+ * The frame as it was last seen. It is shown until the main process has sent the current state, so that no start shows an empty dock or
+ * someone else's settings. Private windows keep none.
  */
 
 import { host } from '#host';

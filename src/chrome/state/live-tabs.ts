@@ -1,4 +1,4 @@
-/** How many tabs hold a page at a time, and which ones go to sleep. */
+/** How many tabs have a page at a time, and which of them go to sleep. */
 import type { ChromeTab } from '../../shared/records.ts';
 import type { ChromeState } from './types.ts';
 

@@ -1,4 +1,4 @@
-/** Finds pages by their titles and addresses, and tells how well each fits. */
+/** Finds pages by their titles and addresses, and says how well each one matches. */
 export type Named = { title: string; url: string };
 export type Match<Page> = { page: Page; score: number };
 

@@ -1,4 +1,7 @@
-/** Visited pages and closed tabs as the frame lists them: this page's own record, or on a phone what its app keeps and tells. */
+/**
+ * Visited pages and closed tabs as the frame lists them: from this page's own record or, on a phone, from the lists that the app keeps
+ * and sends.
+ */
 import { host } from '#host';
 import { browsingHistory, type HistoryEntry, type RecentlyClosedEntry } from './browsing-history.ts';
 import { indexOf } from './page-index.ts';

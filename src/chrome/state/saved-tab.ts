@@ -1,6 +1,6 @@
 /**
- * A saved page is a tab of a group that remembers the address and the name it was saved with. One reads on there as in any tab;
- * closed, it sleeps again where it was saved. Only who removes it deletes it.
+ * A saved page is a tab of a group that remembers the address and the name it was saved with. It can be used like any other tab. When it
+ * is closed, it goes back to sleep where it was saved; only removing it deletes it.
  */
 import type { ChromeTab, TabGroup } from '../../shared/records.ts';
 

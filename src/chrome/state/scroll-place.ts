@@ -1,6 +1,6 @@
 /**
- * Keeps the places of the sidebar's lists. They are drawn anew whenever the sidebar changes its form, and then stand where they were
- * left.
+ * Keeps the scroll positions of the sidebar's lists. The lists are drawn again whenever the sidebar changes its form, and are then
+ * scrolled back to where they were.
  */
 import { type RefObject, useLayoutEffect } from 'react';
 

@@ -1,6 +1,6 @@
 /**
- * What the chrome page keeps between starts. All windows of the app share one localStorage, so each identity has keys of its
- * own there, and a private session has memory that its windows share and that ends with the last of them.
+ * What the chrome page keeps between starts. All windows of the app share one localStorage, so each identity has its own keys there. A
+ * private session has memory that its windows share and that ends with the last of them.
  */
 import type { WindowIdentity } from '../../shared/records.ts';
 import { bootRecord } from './boot-record.ts';

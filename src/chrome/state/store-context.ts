@@ -1,6 +1,6 @@
 /**
- * How components read and change the store. A component names what it needs, `useStore((state) => state.activeTabId)`, and
- * renders again only when that changes; `useStore()` gives everything and renders at every change, so it is for roots only.
+ * How components read and change the store. A component names what it needs, `useStore((state) => state.activeTabId)`, and renders again
+ * only when that changes. `useStore()` returns everything and renders on every change, so only roots should use it.
  */
 import { createContext, useContext, useRef, useSyncExternalStore } from 'react';
 import type { ChromeTab } from '../../shared/records.ts';

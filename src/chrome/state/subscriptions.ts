@@ -1,4 +1,4 @@
-/** What the main process tells this window, turned into changes of the store. */
+/** Turns what the main process tells this window into changes of the store. */
 import type { ContextMenuParams } from '../../shared/bridge/pages.ts';
 import { historySafeUrl } from '../../shared/history-url.ts';
 import { CHAT_TAB } from '../../shared/chat.ts';

@@ -1,4 +1,4 @@
-/** The order of the sidebar, which keys follow too: what is open stands above the folders of saved pages. */
+/** The order of the sidebar, which shortcuts follow too: open tabs come before the folders of saved pages. */
 import type { ChromeTab, TabGroup } from '../../shared/records.ts';
 import { isFavorites, isPutAway } from './saved-tab.ts';
 import type { ChromeState } from './types.ts';

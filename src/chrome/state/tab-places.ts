@@ -1,4 +1,4 @@
-/** How far the pages of tabs are scrolled, so that the next start shows them where they were left. */
+/** How far the pages of tabs are scrolled, so that the next start shows them at the same place. */
 import type { ClosedTabScroll } from './closed-navigation.ts';
 import { type PageStorage, readJson, writeJson } from './storage.ts';
 import { whenLeaving } from './when-leaving.ts';

@@ -1,5 +1,6 @@
 /**
- * Makes one draft for the chat from several tabs. Only what fits is taken, and nothing from their addresses that would let others in.
+ * Turns several tabs into one draft for the chat. It takes only as much as fits, and removes anything from their addresses that would
+ * let others in.
  */
 import { type ChatExtractResult, SENSITIVE_QUERY_KEY, sanitizeChatExtractText } from '../../shared/chat.ts';
 import { type ChatShare, createChatShare, MAX_EXCERPT_LENGTH } from '../../shared/chat-share.ts';

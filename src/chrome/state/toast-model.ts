@@ -1,4 +1,4 @@
-/** The stack of notices, and the buttons of notices that the page itself made. */
+/** The stack of notifications, and the buttons of those that the page itself has created. */
 import type { Toast } from '../../shared/records.ts';
 
 const localActions = new Map<string, (actionId: string) => void>();

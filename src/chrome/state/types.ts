@@ -1,4 +1,7 @@
-/** The one store of a chrome page: what its window shows. Records are values; what did not change keeps its identity. */
+/**
+ * The store of a chrome page: everything that its window shows. Records are immutable: a record that has not changed stays the same
+ * object.
+ */
 import type { ReactNode } from 'react';
 import type {
   AccountMenu,

@@ -1,4 +1,4 @@
-/** What the user closes can be had back for a while, from a card. Until it goes, the closed pages live on as they were left. */
+/** Offers to undo closing a tab, for as long as a card is shown. Until then, the closed pages stay alive as the user left them. */
 import type { Toast } from '../../shared/records.ts';
 import { prettyUrl } from '../../shared/web-address.ts';
 import { appHomeUrl, hibernateTabs } from './app-model.ts';

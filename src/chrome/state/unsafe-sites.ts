@@ -1,4 +1,4 @@
-/** Tells which pages are unsafe: others on the way can read and change what passes between such a page and its server. */
+/** Says which pages are unsafe: others on the network can read and change what passes between such a page and its server. */
 
 /** Hosts that could not prove who they are, and that the user has let through all the same. */
 let unverified: readonly string[] = [];

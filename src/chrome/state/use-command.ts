@@ -1,6 +1,6 @@
 /**
- * How every part of the frame carries out commands. The commands open panels and dialogs, so their folder stands above those, and
- * panels and dialogs get them by context.
+ * How all parts of the frame run commands. Commands open panels and dialogs, so they are in a higher layer; panels and dialogs get them
+ * through context.
  */
 import { createContext, useCallback, useContext } from 'react';
 import type { Command, CommandContext, RunCommand } from './command.ts';

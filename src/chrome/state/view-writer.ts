@@ -1,4 +1,4 @@
-/** Tells the main process how this window looks, for its restore and the list of closed windows. */
+/** Tells the main process how this window looks, for restoring it and for the list of closed windows. */
 import type { WindowViewState } from '../../shared/records.ts';
 import type { ChromeStore } from './store.ts';
 import type { ChromeState } from './types.ts';

@@ -1,6 +1,6 @@
 /**
- * The moments at which a page writes what it still holds back, since it may be on its way out: nobody sees it any more, its
- * window is being closed, or the main process is about to end the program, of which the engine tells its pages nothing.
+ * The moments at which a page saves what it is still holding back, because it may be about to end: it is no longer visible, its window
+ * is closing, or the main process is about to end the program, which the engine does not tell its pages.
  */
 const savers = new Set<() => unknown>();
 

@@ -1,4 +1,4 @@
-/** The picture of a site: its own artwork when it can be shown, else a letter on a colour computed from its host. */
+/** The picture of a site: its own icon if it can be shown, or else a letter on a color computed from its host. */
 import { host } from '#host';
 import { settings } from '../state/boot-record.ts';
 

@@ -1,4 +1,4 @@
-/** Where the pointer is in relation to the sidebar, also over regions that move the window and give the page no events. */
+/** Where the pointer is in relation to the sidebar, even over areas that move the window and send the page no events. */
 export type Box = { left: number; top: number; right: number; bottom: number };
 export type CursorReply = { x: number; y: number; width: number; height: number };
 

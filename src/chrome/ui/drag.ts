@@ -1,4 +1,4 @@
-/** When a press becomes a drag or a long press, and what follows the pointer during one. */
+/** Decides when a press becomes a drag or a long press, and follows the pointer during one. */
 export const DRAG_SLOP_MOUSE = 5;
 export const DRAG_SLOP_TOUCH = 14;
 export const DRAG_HOLD_TOUCH_MS = 300;

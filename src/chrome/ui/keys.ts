@@ -1,4 +1,4 @@
-/** Shortcuts in the words of the machine: "Ctrl+Shift+T" here, "⇧⌘T" on a Mac. */
+/** Shortcuts as they are written on this system: "Ctrl+Shift+T" here, "⇧⌘T" on a Mac. */
 import { shortcutOf } from '../../shared/keys.ts';
 
 export const isMac = navigator.platform.toLowerCase().includes('mac');

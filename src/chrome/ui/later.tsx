@@ -1,4 +1,4 @@
-/** Parts of the frame that the first picture does without. They are loaded when they are wanted, or in an idle moment before. */
+/** Parts of the frame that are not needed for its first picture. They are loaded when they are needed, or earlier in an idle moment. */
 import { Component, type ComponentType, type ReactNode, use } from 'react';
 
 /** How long after its start the window loads these parts. By then its first page is mostly there too. */

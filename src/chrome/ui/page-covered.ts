@@ -1,5 +1,5 @@
 /**
- * Whether something keeps the mouse from the visited pages: a menu, a box, a dialog, the palette. Keys that no element gets are then
+ * Whether something keeps the mouse away from the visited pages: a menu, a dialog, the palette. Keys that no element receives are then
  * not for the pages either.
  */
 export const isPageCovered = (): boolean =>

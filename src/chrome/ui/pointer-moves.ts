@@ -1,6 +1,6 @@
 /**
- * Tells moves of the hand from others. When something opens, closes or scrolls under a resting pointer, the engine tells of a pointer
- * there all the same, though the user wants nothing.
+ * Tells movements of the hand from others. When something opens, closes, or scrolls under a resting pointer, the engine reports a
+ * pointer there too, although the user did nothing.
  */
 let place = '';
 let hasMoved = false;

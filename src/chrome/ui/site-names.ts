@@ -1,6 +1,6 @@
 /**
- * Tells which part of a host was registered. At first a rule of thumb decides: the list that knows better is long, and the first
- * picture does not wait for it.
+ * Finds the part of a host name that was registered. At first, a simple rule decides: the complete list is long, and the first picture
+ * does not wait for it.
  */
 import { type SiteName, splitSite } from '../../shared/web-address.ts';
 

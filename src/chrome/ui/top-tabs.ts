@@ -1,4 +1,4 @@
-/** Which website tabs the strip of the top bar lists. null stands for all of them. */
+/** Which website tabs the tab strip of the top bar lists. null means all of them. */
 import { UNGROUPED_SECTION } from '../../shared/chrome-config.ts';
 import type { ChromeTab, TabGroup } from '../../shared/records.ts';
 

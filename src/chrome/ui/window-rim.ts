@@ -1,6 +1,6 @@
 /**
- * The engine (Chromium 156) draws the outermost pixels of the window itself, and a layer that dims the page leaves them as they are.
- * It takes their colour from the page's `theme-color`, if that was there from the beginning.
+ * The engine (Chromium 156) draws the outermost pixels of the window itself, and a layer that dims the page leaves them as they are. It takes
+ * their color from the page's `theme-color`, if that was there from the beginning.
  */
 import { useEffect } from 'react';
 

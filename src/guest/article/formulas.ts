@@ -1,6 +1,6 @@
 /**
- * Keeps formulas out of the parser's hands, which takes them for blocks and drops the hidden ones. Most sites draw a formula twice:
- * for the eyes, and for those who listen. Only the second is one that our page can set in type.
+ * Protects formulas from the parser, which takes them for blocks and drops the hidden ones. Most sites write a formula twice: once to be
+ * seen, and once for screen readers. Only the second version can be displayed in our page.
  */
 
 const BLOCKS = 'p, li, dt, dd, td, th, h1, h2, h3, h4, h5, h6, article, section, main, body';

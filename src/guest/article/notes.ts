@@ -1,4 +1,4 @@
-/** Notes stand below an article: often outside of the box that the parser takes, or under a name that it takes for a page's foot. */
+/** Footnotes. They are below the article, often outside the part that the parser takes, or under a name that it takes for a page footer. */
 
 const NOTES = ['div', 'section', 'ol', 'ul', 'dl']
   .map((name) => `${name}:is([class*=note i], [id*=note i], [role=doc-endnotes])`)

@@ -1,4 +1,4 @@
-/** Gives the pictures of a copied page the addresses under which they are to be had, also those that nobody has scrolled to yet. */
+/** Gives the pictures of a copied page the addresses where they can be loaded, including pictures that nobody has scrolled to yet. */
 
 import { isDataPicture } from '../../shared/article.ts';
 

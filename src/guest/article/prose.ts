@@ -1,4 +1,4 @@
-/** Text in boxes of a site's own making, which the parser would weigh as boxes, and drop for a link or a name. */
+/** Text in elements that a site has invented. The parser would judge them as boxes, and drop them because of a link or a name. */
 
 /** Fewer characters make no paragraph. */
 const LEAST = 40;

@@ -1,6 +1,6 @@
 /**
- * The parser takes the one section of a page that scores best. In a long manual that is a small part of it, so what it took is
- * compared with what stands around.
+ * The parser takes the one section of a page that scores best. In a long manual, that is only a small part, so its result is compared
+ * with what is around it.
  */
 
 const BESIDE =

@@ -1,4 +1,4 @@
-/** Filter lists in the form that answers in microseconds. Windows load this file by itself, and only once blocking is on. */
+/** Filter lists in a form that answers within microseconds. Windows load this file separately, and only once blocking is on. */
 import { FiltersEngine, Request } from '@ghostery/adblocker';
 import { judgedPart } from '../../shared/ad-traces.ts';
 import type { FilteredRequest, FilterVerdict } from '../../shared/page-scripts.ts';

@@ -1,4 +1,4 @@
-/** Answers of an authenticator in the form in which pages know them. The engine's own objects cannot be made by hand. */
+/** The answers of an authenticator, in the form that pages expect. The engine's own objects can't be created by scripts. */
 
 /** Bytes are base64url text. */
 type Made = {

@@ -1,4 +1,4 @@
-/** Finds the fields of logins as sites build them, and fills them so that the site notices. */
+/** Finds login fields as sites really build them, and fills them in a way that the site notices. */
 
 import { isInSight } from './in-sight.ts';
 

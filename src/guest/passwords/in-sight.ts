@@ -1,4 +1,7 @@
-/** Whether a field can really be seen. Markup that got into a page could else collect a login in one that nobody notices. */
+/**
+ * Whether a field is really visible. Otherwise, markup that someone has smuggled into a page could collect a login in a field that
+ * nobody notices.
+ */
 
 /** Smaller or paler than that is as good as invisible. */
 const LEAST_SIZE = 8;

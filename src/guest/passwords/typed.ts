@@ -1,4 +1,4 @@
-/** The login that somebody has typed into a form, or into a page without one. */
+/** The login that someone has typed into a form, or into a page without a form. */
 import type { TypedLogin } from '../../shared/page-logins.ts';
 import { fieldName, inputsOf, isFor, isHiddenCode, isMarkedName, isSecret, namesIn, usernameOf } from './fields.ts';
 

@@ -1,6 +1,6 @@
 /**
- * Notices logins as they are sent off, so that the user can be asked whether to keep them, and fields for new passwords. No page
- * waits for the answer, nor is any step of its own put off.
+ * Notices when a login is sent, so that the user can be asked whether to save it, and when a page has a field for a new password. Pages
+ * never wait for the answer, and none of their own steps is delayed.
  */
 import { LOGIN_TAKEN, LOGIN_TYPED, NAME_TYPED, SIGNUP_FIELD, type TypedLogin } from '../../shared/page-logins.ts';
 import { expectSent, hearSent } from '../sent.ts';

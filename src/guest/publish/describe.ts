@@ -1,4 +1,4 @@
-/** Says what is on a provider's page, for whoever has to mend the steps when the provider has changed it. */
+/** Describes what is on a provider's page, for whoever has to repair the steps after the provider has changed it. */
 import type { ClickDiagnostic, ElementSummary } from '../../shared/publish-steps.ts';
 import { isVisible } from './selectors.ts';
 

@@ -1,4 +1,4 @@
-/** Takes the article out of a page, as clean markup. In a world of ours, so that the page's own scripts have no part in it. */
+/** Extracts the article from a page, as clean markup. It runs in a world of ours, so that the page's own scripts can't interfere. */
 import { isProbablyReaderable, Readability } from '@mozilla/readability';
 import DOMPurify from 'dompurify';
 import { ARTICLE_RULES } from '../../shared/article.ts';

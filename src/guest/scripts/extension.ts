@@ -1,6 +1,7 @@
 /**
- * In the world of an extension's content scripts, before them: its API, and each script at the moment it asks for. Those for the very
- * start stand behind this script and hand themselves to `quibStarts`; the main process runs the others here when they are called for.
+ * Runs in the world of an extension's content scripts, before them. It provides the extension API, and runs each script at the moment it
+ * asks for. Scripts for the very start follow this one and register with `quibStarts`; the main process runs the others here when they
+ * are needed.
  */
 import { EXTENSION_RUN, type RunAt } from '../../shared/extensions.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';

@@ -1,4 +1,4 @@
-/** Lets a film float when that is chosen in its own menu. */
+/** Starts Picture in Picture when that is chosen in a video's own menu. */
 import { FLOAT_PRESSED } from '../../shared/page-questions.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { sendFilm } from '../sent-film.ts';

@@ -1,4 +1,4 @@
-/** Sends the page's film to where it floats, as the user has asked for in the frame. */
+/** Sends the page's video to the floating picture, when the user has asked for that in the frame. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { sendFilm, type SentFilm } from '../sent-film.ts';
 

@@ -1,4 +1,4 @@
-/** Makes the element of the page that a window shows first, before the window's own scripts have even arrived. */
+/** Creates the element for the first page of a window, before the window's own scripts have even arrived. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { type ControlledFrame, makeControlledFrame } from '../controlled-frame.ts';
 

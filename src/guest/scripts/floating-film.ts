@@ -1,4 +1,4 @@
-/** In a window's own page: shows the film of one of its pages in a picture that floats over everything. */
+/** Runs in a window's own page: shows the video of one of its pages in a floating picture. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { allCandidates } from '../peers.ts';
 import type { FilmState } from '../sent-film.ts';

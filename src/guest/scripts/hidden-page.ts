@@ -1,4 +1,4 @@
-/** Puts a page that nobody sees into a window of ours. */
+/** Puts a hidden page into one of our windows. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { makeControlledFrame } from '../controlled-frame.ts';
 

@@ -1,4 +1,4 @@
-/** Loaded into a page once somebody has written there, or when an earlier page of its tab has left something to fill in. */
+/** Loaded into a page once someone has typed there, or when an earlier page of its tab has left something to fill in. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { Keeper } from '../writing/keeper.ts';
 

@@ -1,6 +1,6 @@
 /**
- * In documents of the user's own apps, in the world of our scripts: opens a socket to the main process once there is much to say,
- * from either side. From then on all that the document says goes that way, or it would arrive in another order.
+ * Runs in documents of the user's own apps, in the world of our scripts: opens a socket to the main process once either side has a lot
+ * to say. From then on, everything that the document says goes through it, because messages would otherwise arrive in a different order.
  */
 import { LANE_WANTED, LONG_TEXT } from '../../shared/host-wire.ts';
 import { Lane } from '../../shared/lane.ts';

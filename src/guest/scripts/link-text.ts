@@ -1,4 +1,4 @@
-/** What the page calls the place that a link leads to. */
+/** The text that the page shows for a link. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 
 const LONGEST = 200;

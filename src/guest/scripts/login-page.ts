@@ -1,4 +1,4 @@
-/** Reads and fills the login of a page, at the user's word. */
+/** Reads and fills in the login on a page, when the user asks for it. */
 import type { LoginAnswer, LoginOrder } from '../../shared/page-logins.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import {

@@ -1,4 +1,4 @@
-/** In a window's own page, which knows what is private there and where. Of that only colours and shapes are left. */
+/** Runs in a window's own page, which knows what is private there and where. Only colors and shapes remain of those parts. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 
 /** So many of the picture's pixels become one, in each direction. */

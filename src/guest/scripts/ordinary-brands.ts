@@ -1,6 +1,6 @@
 /**
- * The first request of a page leaves before the engine can be told what to say of itself (see `brands.ts` of the platform), so the
- * window takes the embedding's name out of it.
+ * Removes the name of the embedding from a page's first request. That request is sent before the engine can be told what to say about
+ * itself (see `brands.ts` of the platform).
  */
 import type { ControlledFrame } from '../controlled-frame.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';

@@ -1,4 +1,4 @@
-/** The language that a page says it is in, and the start of its text for when it says nothing. */
+/** The language that a page says it is in, and the start of its text in case it says nothing. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 
 const SAMPLE = 10_000;

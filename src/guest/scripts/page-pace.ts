@@ -1,4 +1,4 @@
-/** How fast a page came and how well it answers, from what the engine has noted since the page began. */
+/** How fast a page loaded and how well it responds, from what the engine has recorded since the page began. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 
 /** The page stood still for so long that a person minds. */

@@ -1,4 +1,7 @@
-/** Does in a provider's page what a step says. In a world of ours, where the page cannot put its own in the place of what is called here. */
+/**
+ * Carries out one step in a provider's page. It runs in a world of ours, where the page can't replace the functions that are called
+ * here.
+ */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import type { FoundPlace } from '../../shared/publish-steps.ts';
 import { describeFields, describePage } from '../publish/describe.ts';

@@ -1,4 +1,7 @@
-/** In a window's page: captures for the pages in it, and offers them the result over a connection that never leaves the machine. */
+/**
+ * Runs in a window's page: captures the screen for the pages in it, and offers them the result over a connection that never leaves the
+ * computer.
+ */
 import type { PageScripts, ScreenShare, ShareOrder } from '../../shared/page-scripts.ts';
 import { allCandidates } from '../peers.ts';
 

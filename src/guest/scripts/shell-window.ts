@@ -1,7 +1,7 @@
 /**
- * Runs in the document of a shell window before its own scripts, and makes `quibHost` there: hands the guest elements a port of their own
- * to the main process, says when the window around the page may have changed, which the engine does not, and lays a sheet over it while a
- * question waits. The first visited page waits for this script, so it holds nothing that can come later.
+ * Runs in the document of a browser window before its own scripts, and creates `quibHost` there. It gives the guest elements their own
+ * port to the main process, says when the window around the page may have changed, which the engine does not report, and covers the page
+ * with a sheet while a question is open. The first visited page waits for this script, so everything that can come later is elsewhere.
  */
 import {
   EARLY_KEYS,

@@ -1,4 +1,4 @@
-/** What the user has decided about the site of a page, for what stands in there for the engine. */
+/** What the user has decided about the site of a page, for the functions that replace the engine's there. */
 import { FOR_PAGE } from '../../shared/host-wire.ts';
 import { SITE_DECISIONS } from '../../shared/page-notes.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';

@@ -1,7 +1,7 @@
 /**
- * In the service worker of a site, with each event that it is given. The engine has neither pushes nor notices for workers here, and
- * lets them open or show no page in a made event. What stands in for that is laid into the worker with the first event, and serves
- * whatever it does from then on, by itself too.
+ * Runs in a site's service worker, with each event that the worker is given. The engine has neither push messages nor notifications for
+ * workers here, and does not let them open or show a page during an event that we create. The replacements are laid into the worker with
+ * the first event, and serve everything it does from then on, including on its own.
  */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import type { WorkerEvent, WorkerNote, WorkerWish } from '../../shared/site-worker.ts';

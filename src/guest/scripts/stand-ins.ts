@@ -1,4 +1,4 @@
-/** What stands in, in a page's own world, for functions that the engine refuses to every embedded page. */
+/** Replaces, in a page's own world, the functions that the engine refuses to every embedded page. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { throughDoor } from '../door.ts';
 import { offerBrowser } from '../quib-browser.ts';

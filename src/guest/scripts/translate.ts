@@ -1,4 +1,4 @@
-/** Translates a page where it stands. The texts go to the window's own page, where the engine has its translator, and no further. */
+/** Translates a page in place. The texts go to the window's own page, where the engine has its translator, and no further. */
 import type { TranslationOutcome } from '../../shared/bridge/translation.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { normalizePageTranslationLanguage } from '../../shared/translation-rules.ts';

@@ -1,4 +1,4 @@
-/** A call must not end since its tab was long out of sight, so the browser has to know of it. */
+/** Tells the browser about calls, so that a call does not end because its tab was out of sight for a long time. */
 import { CONNECTED } from '../../shared/page-questions.ts';
 import type { PageHost } from '../../shared/quib-host.ts';
 import { standIn } from '../stand-in.ts';

@@ -1,7 +1,7 @@
 /**
- * The engine asks for security keys in a dialog that covers the whole window, as often as any page wants, seen or not (seen in 156).
- * So the main process is asked first. The engine's own functions stay in here: like in `door.ts`, nothing is used that the page could
- * have replaced.
+ * The engine asks for security keys in a dialog that covers the whole window, as often as any page wants, visible or not (seen in 156).
+ * So the main process is asked first. The engine's own functions stay in here: as in `door.ts`, nothing is used that the page could have
+ * replaced.
  */
 import { USE_SECURITY_KEY } from '../../shared/page-questions.ts';
 import type { PageHost } from '../../shared/quib-host.ts';

@@ -1,7 +1,7 @@
 /**
- * The user's choice of camera, microphone and speaker, in the pages of all sites but the user's own apps, which have more of it. The main
- * process names devices only to sites that may use them, and the engine names them once a page has used one: so the first call takes
- * what there is, and changes to the chosen one.
+ * The user's choice of camera, microphone, and speaker, in the pages of all sites except the user's own apps, which have more control.
+ * The main process names devices only to sites that can use them, and the engine names them only after a page has used one. So the first
+ * call takes any device, and then switches to the chosen one.
  */
 import { CHOSEN_DEVICES, type ChosenDevices, USED_DEVICES, type UsedDevices } from '../../shared/page-questions.ts';
 import type { PageHost } from '../../shared/quib-host.ts';

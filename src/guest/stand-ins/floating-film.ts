@@ -1,4 +1,4 @@
-/** Films that their page lets float over everything, which Chromium 156 refuses to embedded pages: the browser's own one shows them. */
+/** Picture in Picture for videos whose page allows it. Chromium 156 refuses it to embedded pages, so the browser's own shows them. */
 import { FLOAT_FILM } from '../../shared/page-questions.ts';
 import type { PageHost } from '../../shared/quib-host.ts';
 import { seenFrom } from '../seen-from.ts';

@@ -1,4 +1,7 @@
-/** Games and editors name keys as they are labelled. The engine gives embedded pages an empty list, which answers here from the real one. */
+/**
+ * Games and editors name keys by their labels. For embedded pages, the engine's list of labels is empty, so this one answers from the
+ * real list.
+ */
 import { KEYBOARD_LAYOUT } from '../../shared/page-questions.ts';
 import type { PageHost } from '../../shared/quib-host.ts';
 import { standIn, standInValue } from '../stand-in.ts';

@@ -1,6 +1,6 @@
 /**
  * Games and remote desktops want Escape for themselves while they fill the screen. Chromium 156 refuses that to embedded pages, so the
- * window's own page keeps the key for them; whoever holds it down leaves all the same. Other keys stay the browser's.
+ * window's own page keeps the key for them. Holding Escape still leaves full screen. Other keys stay the browser's.
  */
 import { KEEP_ESCAPE } from '../../shared/page-questions.ts';
 import type { PageHost } from '../../shared/quib-host.ts';

@@ -1,4 +1,4 @@
-/** Chromium 156 refuses musical instruments to embedded pages without asking anybody, so the user is asked by us first. */
+/** Chromium 156 refuses MIDI devices to embedded pages without asking anyone, so we ask the user first. */
 
 import { USE_MIDI } from '../../shared/page-questions.ts';
 import type { PageHost } from '../../shared/quib-host.ts';

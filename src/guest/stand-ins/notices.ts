@@ -1,6 +1,6 @@
 /**
- * The notices of visited pages. Chromium 156 refuses them to every embedded page, whatever the user has decided, so we show them in
- * its place. Notices that a service worker sends by itself are not reached from here.
+ * The notifications of visited pages. Chromium 156 refuses them to every embedded page, whatever the user has decided, so we show them
+ * instead. Notifications that a service worker sends by itself can't be reached from here.
  */
 import {
   NOTE_PERMISSIONS,

@@ -1,6 +1,6 @@
 /**
- * Pages look whether they may use something before they ask for it. Chromium 156 tells an embedded page "prompt" whatever the
- * user has decided, and "denied" of what it refuses to all of them and we offer. So the main process says what holds.
+ * Pages check whether they can use something before they ask for it. Chromium 156 tells an embedded page "prompt", whatever the user has
+ * decided, and "denied" for features that it refuses to all of them and that we provide. So the main process says what is true.
  */
 
 import { PERMISSION_STATE } from '../../shared/page-questions.ts';

@@ -1,6 +1,6 @@
 /**
- * Chromium 156 refuses embedded pages the mouse for themselves, whatever the user says. The window's own page locks it instead and
- * passes on what it does; here it becomes the page's events again.
+ * Chromium 156 never lets embedded pages lock the mouse, whatever the user says. The window's own page locks it instead and passes on
+ * its events, which become the page's own events again here.
  */
 import { FREE_POINTER, LOCK_POINTER, LOCKED_INPUT, type LockedInput } from '../../shared/page-questions.ts';
 import type { PageHost } from '../../shared/quib-host.ts';

@@ -1,6 +1,6 @@
 /**
- * What a page does with its service worker that the engine has no service for: a wish to subscribe to pushes would wait for ever, and
- * notices that the worker hears of are refused. So the main process answers.
+ * Calls to a service worker for which the engine has no service: a request to subscribe to push messages would wait forever, and
+ * notifications that the worker should hear about are refused. So the main process answers.
  */
 import { APP_PUSH, PAGE_PUSH, type PagePushAnswer, type PagePushWish } from '../../shared/page-push.ts';
 import type { PageHost } from '../../shared/quib-host.ts';

@@ -1,6 +1,6 @@
 /**
- * A page that opens a window without a press gets none, and pages look for null to ask people to allow windows. The engine answers
- * one that is closed a moment later.
+ * A page that opens a window without a click gets none. Pages expect null in that case, and then ask people to allow popups, but the
+ * engine returns a window that is closed a moment later.
  */
 import { SITE_DECISIONS, type SiteDecisions } from '../../shared/page-notes.ts';
 import type { PageHost } from '../../shared/quib-host.ts';

@@ -1,6 +1,7 @@
 /**
- * A page that writes itself anew loses all listeners, those of our world too. Our world adds its own again, but hears of it only after the
- * scripts of the new text, which would hear the browser's keys first. So the text waits until our world was told.
+ * A page that rewrites itself loses all listeners, including those of our world. Our world adds its own again, but only hears about it
+ * after the scripts of the new text, which would then hear the browser's shortcuts first. So the text waits until our world has been
+ * told.
  */
 import { standIn } from '../stand-in.ts';
 

@@ -1,4 +1,4 @@
-/** Screen sharing. The window's own page captures, and this takes what it sends. */
+/** Screen sharing. The window's own page captures the screen, and this script receives the result. */
 
 import { SHARE_SCREEN, SHARE_STEP, type ShareStep, type ShareWish } from '../../shared/page-questions.ts';
 import type { ScreenShare } from '../../shared/page-scripts.ts';

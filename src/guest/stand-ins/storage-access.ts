@@ -1,6 +1,6 @@
 /**
- * Frames of other sites have their cookies here, yet Chromium 156 refuses each that asks for them, and embedded sign-ins give up. A
- * handle for other storage can only come from the engine.
+ * Frames of other sites have their cookies here, yet Chromium 156 refuses every request for them, and embedded sign-ins give up. So the
+ * request is granted here. A handle for other storage can only come from the engine.
  */
 import { standIn } from '../stand-in.ts';
 

@@ -1,6 +1,6 @@
 /**
- * Like other browsers, this one shows no questions of other sites' frames. They must not even reach the engine: Chromium 156 falls over
- * when a page goes away while a frame in another process has one open.
+ * Like other browsers, this one shows no questions from frames of other sites. They must not even reach the engine: Chromium 156 crashes
+ * if a page goes away while a frame in another process has a question open.
  */
 import { standIn } from '../stand-in.ts';
 

@@ -1,4 +1,4 @@
-/** Where the keyboard is among the places, and how it gets there again: who goes on typing should not do so in the field that a page begins with. */
+/** Remembers which field has the keyboard, and gives it back: someone who continues typing should not end up in the page's first field. */
 import { focusedIn } from '../passwords/fields.ts';
 import { type Place, placeOf } from './written.ts';
 

@@ -1,4 +1,4 @@
-/** What a place holds, and how it is put back so that the page notices. */
+/** What a field contains, and how it is restored so that the page notices. */
 import { setValue } from '../passwords/fields.ts';
 import type { Place } from './written.ts';
 

@@ -1,6 +1,6 @@
 /**
- * Tells what the user has written in the page, so that it can be filled in again when the page goes without their doing. It is looked at
- * at most once a second and while somebody is at work there, never on the way of a key; and once more before the page is left.
+ * Reports what the user has typed in the page, so that it can be filled in again if the page ends without the user's doing. It looks at
+ * most once a second, only while someone is typing and never while a key is being handled, and once more before the page is left.
  */
 import { type FieldPlace, WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { ownDocuments } from '../passwords/fields.ts';

@@ -1,4 +1,4 @@
-/** Finds the fields of a page again when it is loaded anew, and knows those whose words nobody may keep. */
+/** Finds the fields of a page again after it is reloaded, and knows the ones whose content must never be kept. */
 import type { FieldPlace } from '../../shared/writing.ts';
 import { isHiddenCode, isSecret, noteTyped, ownDocuments } from '../passwords/fields.ts';
 import { type Place, placeOf } from './written.ts';

@@ -1,4 +1,4 @@
-/** Where somebody has written in this document. Whoever asks about their words, or keeps them, looks here. */
+/** Where someone has typed in this document. Whatever asks about their text, or keeps it, looks here. */
 import { report } from '../report.ts';
 
 /** Something to write in, tick or choose: a field, or the element that holds a rich text. */

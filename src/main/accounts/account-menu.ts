@@ -1,4 +1,4 @@
-/** Asks the service who is signed in to an identity, and keeps the account file and the identity's windows in step. */
+/** Asks the service who is signed in to an identity, and updates the account file and the identity's windows accordingly. */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Cookie, Session } from '../../platform/index.ts';
 import type { AccountMenu } from '../../shared/records.ts';

@@ -1,4 +1,4 @@
-/** The service's sign-in cookie, its companion for embedded pages, and the addresses that may sign somebody in. */
+/** The service's sign-in cookie, its companion for embedded pages, and the addresses that can sign someone in. */
 import type { Cookie, CookieToSet, Cookies, Session } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
 

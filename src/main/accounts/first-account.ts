@@ -1,6 +1,6 @@
 /**
- * The first account's data lies in the main folder, beside that of the whole browser. It goes like a profile's: aside first, and back
- * unless everything else went as well.
+ * Deletes the first account's data, which is in the main folder together with that of the whole browser. As with other profiles, it is
+ * moved aside first, and moved back unless everything else can be deleted too.
  */
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';

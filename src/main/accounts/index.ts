@@ -1,4 +1,4 @@
-/** Who is signed in to each identity, and what follows from it. */
+/** Who is signed in to each identity, and everything that depends on it. */
 import { ulog } from '../base/ulog.ts';
 import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import type { Capability, ShellWindowContext } from '../shell/index.ts';

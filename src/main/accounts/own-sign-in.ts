@@ -1,6 +1,6 @@
 /**
- * The sign-in of the person whose data an account has, for whatever works in their name. Whoever else signs in on one of its pages gets
- * a place of their own in a moment, and until the service has said who that is nothing here speaks for them.
+ * The sign-in of the person whose data an account has, for everything that acts in their name. If someone else signs in on one of its
+ * pages, they get their own account in a moment. Until the service has said who that is, nothing here acts for them.
  */
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';

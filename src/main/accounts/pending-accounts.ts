@@ -1,4 +1,4 @@
-/** Accounts that are being added: a folder and a window, and nobody who signed in yet. */
+/** Accounts that are being added: they have a folder and a window, but nobody has signed in yet. */
 import { randomUUID } from 'node:crypto';
 import { ulog } from '../base/ulog.ts';
 import { isDeletableRoot } from '../identities/index.ts';

@@ -1,6 +1,6 @@
 /**
- * Signing in often runs in a popup, which at its end tells the page below and closes. Some sites just go on in the popup as
- * if it were the tab. Then the tab takes over where the popup is, unless the user is at work in one of the two.
+ * Sign-ins often run in a popup, which finally tells the page below and closes. Some sites just continue in the popup as if it were the
+ * tab. Then the tab takes over the popup's address, unless the user is busy in one of the two.
  */
 import { getDomain } from 'tldts';
 import type { Contents } from '../../platform/index.ts';

@@ -1,4 +1,7 @@
-/** The filter lists at work in this process, for questions that no window can answer. Heavy: loaded when blocking is on. */
+/**
+ * The filter lists in this process, for questions that no window can answer. They need a lot of memory, so they are only loaded while
+ * blocking is on.
+ */
 import { deserialize } from 'node:v8';
 import { FiltersEngine, Request } from '@ghostery/adblocker';
 import { getDomain } from 'tldts';

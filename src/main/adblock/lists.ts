@@ -1,4 +1,4 @@
-/** The filter lists as their makers publish them. The last good text of each is kept, so that one that cannot be had today still counts. */
+/** The filter lists as their authors publish them. The last good text of each is kept, and used whenever a list can't be downloaded. */
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';

@@ -1,4 +1,4 @@
-/** Where pages may not go, what they may not open and what they may not bring, since a list knows it as an ad. The user may have it all the same. */
+/** Pages that navigate to, open, or download something that a list knows as an ad. The user can still have it. */
 import type { Contents, DownloadItem, Session, Unlisten } from '../../platform/index.ts';
 import { ulog } from '../base/ulog.ts';
 import { toastClicks } from '../notices/index.ts';

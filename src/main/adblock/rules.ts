@@ -1,6 +1,6 @@
 /**
- * What is taken from filter lists. They are text from outside, so their rules may refuse and hide, and no more: none may write into
- * pages, which would also let it read what fields hold, and none may take so long for an address that a window stands still.
+ * Which rules are accepted from filter lists. Lists are text from outside, so their rules can block and hide, and nothing more. None can
+ * write into pages, which would also let it read what fields contain, and none can take so long for an address that a window freezes.
  */
 import { type CosmeticFilter, FiltersEngine, type NetworkFilter, parseFilters } from '@ghostery/adblocker';
 

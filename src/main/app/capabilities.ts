@@ -1,6 +1,6 @@
 /**
- * All capabilities of the main process, in the order in which they start and take part in the life of a window. Whoever builds on
- * another one stands behind it.
+ * All capabilities of the main process, in the order in which they start and take part in the life of a window. A capability comes after
+ * the ones that it builds on.
  */
 import { accounts } from '../accounts/index.ts';
 import { adblock } from '../adblock/index.ts';

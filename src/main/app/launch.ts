@@ -1,6 +1,6 @@
 /**
- * Every road into the browser's windows ends here. Signed in, a launch opens or brings forward a shell window; signed out,
- * it opens the service's sign-in page in a small window of its own and keeps what was asked for until somebody signed in.
+ * Every start of the browser ends up here. If someone is signed in, it opens a browser window or brings one to the front. Otherwise, it
+ * opens the service's sign-in page in a small window, and keeps what was requested until someone has signed in.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Contents, isPageGone, type Platform, type Window } from '../../platform/index.ts';

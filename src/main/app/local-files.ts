@@ -1,7 +1,6 @@
 /**
- * Files of this machine in tabs. The engine shows none by itself, so they are read here: the file that the user opened, and
- * for its page what lies in the same folder. The page gets an origin of its own that can read nothing else, and other sites
- * cannot reach files at all.
+ * Local files in tabs. The engine shows none by itself, so they are read here: the file that the user opened and, for its page, whatever
+ * is in the same folder. The page gets its own origin, which can't read anything else, and other sites can't reach files at all.
  */
 import { open, realpath } from 'node:fs/promises';
 import { dirname, extname, sep } from 'node:path';

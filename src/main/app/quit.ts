@@ -1,4 +1,7 @@
-/** The road out: what the windows hold back, the windows, the children with one grace, then the engine. Every road ends in one exit. */
+/**
+ * Quitting: first whatever the windows are holding back, then the windows, then the child processes with one grace period, then the
+ * engine. However the program ends, it ends here.
+ */
 import { flushFileWriters } from '../base/files.ts';
 import type { ProcessReaper } from '../base/reaper.ts';
 import { flushMainLog } from '../base/ulog.ts';

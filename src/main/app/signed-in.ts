@@ -1,6 +1,6 @@
 /**
- * Whether somebody is signed in, known before any page lives: only a page could show the engine's cookies. The note holds
- * the time at which the sign-in ends and nothing secret, and follows every change of the cookie.
+ * Whether someone is signed in, known before there is any page, although only a page can read the engine's cookies. The note contains
+ * the time at which the sign-in expires and nothing secret, and follows every change of the cookie.
  */
 import type { Session } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';

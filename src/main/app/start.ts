@@ -1,6 +1,6 @@
 /**
- * From the process's start to a running engine. What costs time runs side by side: the engine needs four times as long to
- * come up as this process, and meanwhile everything that will use it is loaded.
+ * From the start of the process to a running engine. Everything that takes time runs in parallel: the engine needs four times as long to
+ * start as this process, and in the meantime, everything that will use it is loaded.
  */
 import { mkdtempSync, rmSync, statfsSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -1,4 +1,4 @@
-/** Logins in pages: kept as they are typed, filled at the user's word, and made strong for new accounts. */
+/** Logins in pages: saves what is typed, fills it in when the user asks, and creates strong passwords for new accounts. */
 import { LOGIN_TAKEN, LOGIN_TYPED, NAME_TYPED, SIGNUP_FIELD } from '../../shared/page-logins.ts';
 import { withVault } from '../passwords/index.ts';
 import { type Capability, perShell } from '../shell/index.ts';

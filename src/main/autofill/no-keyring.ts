@@ -1,4 +1,7 @@
-/** Why the browser offers to keep no login, where it has no keyring to do so: told once, at the first login that it would have kept. */
+/**
+ * Explains why the browser can't save logins without a keyring. The user is told once, at the first login that it would have offered to
+ * save.
+ */
 import { join } from 'node:path';
 import { keyringAdvice } from '../../shared/no-keyring.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';

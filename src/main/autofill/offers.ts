@@ -1,4 +1,4 @@
-/** Offers to keep the logins that are typed into pages: once each, and only what the vault does not know yet. */
+/** Offers to save logins that are typed into pages: once each, and only if the vault does not have them yet. */
 import { createHash } from 'node:crypto';
 import type { Contents, Sender } from '../../platform/index.ts';
 import type { TypedLogin } from '../../shared/page-logins.ts';

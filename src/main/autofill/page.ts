@@ -1,4 +1,4 @@
-/** The page that a login is filled into or read from. It must be the same page before and after every wait. */
+/** The page that a login is filled into or read from. It has to be the same page before and after every wait. */
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Contents, isPageGone, OWN_WORLD } from '../../platform/index.ts';
 import type { LoginAnswer, LoginOrder } from '../../shared/page-logins.ts';

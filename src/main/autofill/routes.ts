@@ -1,4 +1,4 @@
-/** What the passwords panel does with the page at hand. The password goes between page and vault, never through the panel. */
+/** What the passwords panel does with the current page. Passwords go directly between page and vault, never through the panel. */
 import {
   canonicalHttpsOrigin,
   generateStrongPassword,

@@ -1,4 +1,4 @@
-/** Strong passwords for sign-up fields: offered in a notice while the user is in one, and in the menu of the right mouse button. */
+/** Strong passwords for sign-up fields: offered in a notification while the user is in such a field, and in its context menu. */
 import { randomUUID } from 'node:crypto';
 import type { Contents, Sender } from '../../platform/index.ts';
 import type { PasswordSuggestion } from '../../shared/records.ts';

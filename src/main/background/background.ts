@@ -1,4 +1,4 @@
-/** Living on without a window: the tray, and starting with the user's session. */
+/** Running without a window: the tray icon, and starting with the user's session. */
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { execLine } from '../../platform/desktop/system.ts';

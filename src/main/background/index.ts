@@ -1,4 +1,4 @@
-/** Living on without a window. */
+/** Running without a window. */
 import { join } from 'node:path';
 import { appRoot, launcher } from '../base/paths.ts';
 import { BACKGROUND_FLAG } from '../base/switches.ts';

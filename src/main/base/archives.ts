@@ -1,4 +1,7 @@
-/** Brings archives that their publisher describes, and opens them. What is not as described is neither kept nor opened. */
+/**
+ * Downloads archives that their publisher describes, and unpacks them. An archive that does not match its description is neither kept
+ * nor opened.
+ */
 import { createHash } from 'node:crypto';
 import { createReadStream, createWriteStream, mkdirSync, rmSync, statfsSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';

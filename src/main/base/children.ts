@@ -1,6 +1,6 @@
 /**
- * Every program that the main process starts. It runs in a session of its own, so that whatever it starts in turn can be found and ends
- * with it: when it is told to, when the browser quits, and when the browser itself is killed.
+ * Every program that the main process starts. Each runs in its own session, so that everything it starts in turn can be found and ends
+ * with it: on request, when the browser quits, and even when the browser itself is killed.
  */
 import { randomUUID } from 'node:crypto';
 import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process';

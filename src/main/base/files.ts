@@ -1,6 +1,6 @@
 /**
- * The one way to read and write our own files. Nothing is half written, nothing unreadable thrown away, and nothing lost since
- * the disk is full or refuses: what it does not take stays here, is read from here, and is offered to it again until it does.
+ * The one way to read and write our own files. Nothing is half written, nothing unreadable is thrown away, and nothing is lost because
+ * the disk is full or fails: what the disk does not accept stays in memory, is read from there, and is written again until it succeeds.
  */
 import { mkdirSync, promises, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'; // "node:fs/promises" would load at once
 import { dirname, join, resolve, sep } from 'node:path';

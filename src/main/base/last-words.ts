@@ -1,4 +1,7 @@
-/** What the user is told when no window can be shown any more: on standard error and, from a desktop's menu, as a notice. */
+/**
+ * What the user is told when no window can be shown any more: on standard error or, if the browser was started from a desktop menu, as a
+ * notification.
+ */
 import { connectBus } from '../../platform/desktop/bus.ts';
 import { sessionAddress } from '../../platform/desktop/bus-address.ts';
 import { createNotifications } from '../../platform/desktop/notifications.ts';

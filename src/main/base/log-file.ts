@@ -1,4 +1,4 @@
-/** Logs have an age and a size at which they go: whatever is said in them, by whomever, the disk stays free. */
+/** Log files are deleted beyond a certain age and size, so they never fill the disk, whatever is written to them. */
 import {
   closeSync,
   fstatSync,

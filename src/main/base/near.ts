@@ -1,4 +1,4 @@
-/** This machine and the private network around it: places that a page from outside cannot reach, and must not reach through us. */
+/** This computer and the private network around it: places that a page from outside can't reach, and must not reach through us. */
 import { lookup } from 'node:dns';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
 

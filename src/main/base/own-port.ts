@@ -1,4 +1,4 @@
-/** Who serves at a port of this machine. Every user of it can, but only our user's programs are ours. */
+/** Who is serving at a port of this computer. Any of its users can, but only our user's programs are trusted. */
 import { readFileSync } from 'node:fs';
 
 /** False while nobody listens there. Where the system does not say whose a port is, all count as ours. */

@@ -1,4 +1,4 @@
-/** What main fetches because a page named its address, such as an icon: a page gets no further by way of us than by itself. */
+/** What the main process downloads because a page named its address, such as an icon. A page gets no further through us than by itself. */
 import { parse } from 'tldts';
 import { isTrustedOrigin, type Trust } from '../../shared/settings.ts';
 import { type HttpReply, type HttpRequest, http } from './http.ts';

@@ -1,4 +1,4 @@
-/** Where this installation keeps its things. Read afresh on each call, so that a test can move them by the environment. */
+/** Where this installation keeps its files. Read anew on each call, so that a test can change it through the environment. */
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve, sep } from 'node:path';

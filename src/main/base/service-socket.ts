@@ -1,6 +1,6 @@
 /**
- * The one kind of socket to the Quibnet service. It connects again by itself for as long as it is wanted, and what is followed or
- * heard over it goes on then. The package behind it loads with the first connection.
+ * The one kind of socket to the Quibnet service. It reconnects on its own for as long as it is needed, and everything that was followed
+ * over it continues. The package behind it is loaded with the first connection.
  */
 import type { WebSocket } from 'ws';
 import { type DeviceFrame, NOT_SIGNED_IN, type ServiceFrame, type Welcome } from '../../shared/service-socket.ts';

@@ -1,4 +1,4 @@
-/** What stands on our command line. */
+/** The switches on our command line. */
 
 export const BACKGROUND_FLAG = '--background';
 

@@ -1,4 +1,4 @@
-/** Runs work that takes long or reads what a stranger may have made: beside the windows, where it can be ended at any time. */
+/** Runs work that takes long, or that reads what a stranger may have made, outside the main thread, where it can be ended at any time. */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';

@@ -1,6 +1,6 @@
 /**
- * Ends our children when we are killed and can no longer do it ourselves. One small process knows them all: it hears of our death by the
- * end of its input.
+ * Ends our child processes if we are killed and can no longer do it ourselves. One small process knows them all. It notices our death
+ * because its input ends.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Socket } from 'node:net';

@@ -1,4 +1,4 @@
-/** The unseen pages by their ids, and the engine that is there as long as one is open. */
+/** The unseen pages by their ids, and the engine, which runs for as long as one of them is open. */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Cookies, OpenUnseen, UnseenBrowser, UnseenPage } from '../../platform/index.ts';
 import type { BrowseSession, ExtractedPage, ExtractFormat } from '../../shared/calls/apps/browse.ts';

@@ -1,4 +1,4 @@
-/** Who may do what with an unseen page: its site needs the right at each call, and no site reaches the pages of another. */
+/** Who can do what with an unseen page: its site needs the permission for each call, and no site reaches the pages of another. */
 import type { CapabilityGate } from '../daemon/index.ts';
 import type { BrowseSession, ExtractedPage, ExtractFormat } from '../../shared/calls/apps/browse.ts';
 import type { BrowseHost, BrowseOpenOptions } from './browse-host.ts';

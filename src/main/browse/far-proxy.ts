@@ -1,6 +1,6 @@
 /**
- * Everything that unseen pages ask for comes through here: it looks each name up, judges the address, and goes to that very one. So
- * neither a redirect, a picture in a page nor a name that changes its address leads to this machine or its network.
+ * All requests of unseen pages go through here. The proxy looks up each name, checks the address, and connects to exactly that address.
+ * So neither a redirect, nor a picture in a page, nor a name that changes its address leads to this computer or its network.
  */
 import { once } from 'node:events';
 import { Agent, createServer, type IncomingMessage, request as forward, type ServerResponse } from 'node:http';

@@ -1,4 +1,4 @@
-/** Web apps read and use pages that nobody sees, signed in as the user is. */
+/** Lets web apps read and use pages that nobody sees, signed in as the user. */
 import type { Caller } from '../calls/index.ts';
 import { endWithRight, gateOf } from '../daemon/index.ts';
 import { type Capability, perShell, type Shell } from '../shell/index.ts';

@@ -1,5 +1,5 @@
 /**
- * Unseen pages are signed in where the user is: their engine has a cookie jar of its own, and what changes in one is copied to the
+ * Keeps unseen pages signed in wherever the user is. Their engine has its own cookies, and changes in one engine are copied to the
  * other.
  */
 import type { Cookie, Cookies, CookieToSet, UnseenBrowser } from '../../platform/index.ts';

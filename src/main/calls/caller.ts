@@ -1,4 +1,4 @@
-/** Who calls the main process, and on whose behalf. None of it is taken from what the caller says. */
+/** Who calls the main process, and on whose behalf. None of this is taken from what the caller says. */
 import type { Contents } from '../../platform/index.ts';
 import type { CallerKind, KindsOf } from '../../shared/calls/declared.ts';
 import type { Identity } from '../identities/index.ts';

@@ -1,6 +1,6 @@
 /**
- * The one road of whatever asks the main process on behalf of the user's own apps: pages, their tasks and other devices. A call is
- * answered when its declaration allows it to this caller, and refused in every other case.
+ * The one way to the main process for everything that acts for the user's own apps: pages, their tasks, and other devices. A call is
+ * answered if its declaration allows it for this caller, and refused otherwise.
  */
 import type { z } from 'zod';
 import type { CallRule, DeclaredCall, DeclaredTopic, Grant } from '../../shared/calls/declared.ts';

@@ -1,4 +1,4 @@
-/** Who calls the main process from elsewhere than the frame, and what becomes of it. */
+/** Callers other than the frame, and the calls that they make. */
 export type { Caller, CallerOf, DeviceCaller, PageCaller, TaskCaller } from './caller.ts';
 export { type Answer, Dispatcher, type Follow } from './dispatcher.ts';
 export { Refusal } from './refusal.ts';

@@ -1,6 +1,6 @@
 /**
- * A few words from tabs for a question about them: the user picks the tabs, and gets a token for exactly those pages, which is good for
- * one look. A page that has moved on since says nothing.
+ * Short excerpts from tabs, for a question about them. The user selects the tabs and gets a token for exactly these pages, which works
+ * once. A page that has navigated since then reveals nothing.
  */
 import { randomUUID } from 'node:crypto';
 import { type Contents, OWN_WORLD } from '../../platform/index.ts';

@@ -1,6 +1,6 @@
 /**
- * The road between the frame and the chat app in a page beside the others. Only main documents of the chat's own site are on it, as
- * the engine knows them: a frame in them or a site that the page went on to says and hears nothing.
+ * The connection between the frame and the chat app in a page next to the others. Only main documents of the chat's own site, as the
+ * engine identifies them, can use it. Frames inside them, and sites that the page navigated to, neither send nor receive anything.
  */
 import type { Contents, PageAccess, Sender } from '../../platform/index.ts';
 import { CHAT_HERE, CHAT_TAB, FROM_CHAT, type FromChat, TO_CHAT, type ToChat } from '../../shared/chat.ts';

@@ -1,4 +1,4 @@
-/** The sign-in of a device that has no page of its own: the user enters a code elsewhere, and we ask until that is done. */
+/** Signs in a device that has no page of its own: the user enters a code elsewhere, and we keep asking until that is done. */
 import { http } from '../base/http.ts';
 
 export type DeviceStart = { deviceCode: string; userCode: string; verifyUrl: string; interval: number };

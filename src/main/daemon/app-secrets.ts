@@ -1,4 +1,4 @@
-/** What web apps keep in the system's keyring: sealed texts in a file of ours, each app's apart from the others'. */
+/** The secrets of web apps: texts in a file of ours, encrypted with the system's keyring, separately for each app. */
 import { join } from 'node:path';
 import { z } from 'zod';
 import type { Secrets } from '../../platform/index.ts';

@@ -1,4 +1,4 @@
-/** Owns what web apps may do with this machine: asks the user for what is missing, keeps the answer, and fetches the tools. */
+/** Manages what web apps can do with this computer: asks the user for missing permissions, stores the answers, and downloads the tools. */
 import type { CapabilityRequest, OriginGrant } from '../../shared/grants.ts';
 import type { QuibHost } from '../../shared/host/types.ts';
 import { Refusal } from '../calls/index.ts';

@@ -1,4 +1,4 @@
-/** Asked before each use of the machine by a web app. Refusals are errors whose message the app sees. */
+/** Checks each use of the computer by a web app. Refusals are errors whose message the app sees. */
 import { mkdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { OriginGrant } from '../../shared/grants.ts';

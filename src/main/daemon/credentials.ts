@@ -1,4 +1,4 @@
-/** What "gh" and "git" get when their app may act as the user at the code host. */
+/** What "gh" and "git" get if their app can act as the user at the code host. */
 import type { Caller } from '../calls/index.ts';
 import { codeHostAccount, githubAuthEnv } from '../code-host/index.ts';
 import type { Shell } from '../shell/index.ts';

@@ -1,4 +1,4 @@
-/** What each web app was allowed. Read at every use, so that what is taken back holds at once. */
+/** What each web app is allowed to do. Read for every use, so that revoking a permission takes effect at once. */
 import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import { Emitter } from '../../platform/index.ts';

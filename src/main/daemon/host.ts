@@ -1,4 +1,4 @@
-/** The host of tools that run in a program of ours: the machine itself. */
+/** The host for tools that run in one of our programs: the computer itself. */
 import { homedir, tmpdir } from 'node:os';
 import type { Readable } from 'node:stream';
 import type { HostChild, HostFs, HostSpawnOptions, QuibHost } from '../../shared/host/types.ts';

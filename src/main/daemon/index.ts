@@ -1,4 +1,4 @@
-/** What web apps may do with this machine, and the files and secrets that they get by it. */
+/** What web apps can do with this computer, and the files and secrets that this gives them. */
 import { existsSync, mkdtempSync, renameSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { grantsFromDelta, type OriginGrant } from '../../shared/grants.ts';

@@ -1,4 +1,4 @@
-/** What a program writes, for pages that come and go. Nobody misses the beginning, and a slow reader holds the program. */
+/** The output of a program, for pages that come and go. Nobody misses the beginning, and a slow reader holds up the program. */
 import type { Readable } from 'node:stream';
 
 /** Gets a part of the output. Resolves when the reader has heard it, with false when the reader had gone. */

@@ -1,4 +1,4 @@
-/** Sites that were told "no". They may ask again once somebody has pressed or typed in one of their pages. */
+/** Sites whose request was denied. They can ask again once someone has clicked or typed in one of their pages. */
 import type { Contents } from '../../platform/index.ts';
 import type { Caller } from '../calls/index.ts';
 

@@ -1,4 +1,4 @@
-/** The one daemon of this program: where its files lie, and what it is given. */
+/** The one daemon of this program: where its files are, and what it is given. */
 import { mkdirSync, realpathSync, watch } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';

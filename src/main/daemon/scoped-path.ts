@@ -1,4 +1,4 @@
-/** Where a path really leads, whatever links, dots and spellings it is made of. */
+/** Where a path really leads, whatever links, dots, and spellings it contains. */
 import { readlink, realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { homePath } from '../base/paths.ts';

@@ -1,4 +1,4 @@
-/** Lets each app ask one question at a time. When a question fails, so do those that wait for it: one "no" counts for all. */
+/** Lets each app ask one question at a time. If a question fails, so do those that are waiting for it: one "no" counts for all. */
 export class Turns {
   readonly #last = new Map<string, Promise<unknown>>();
 

@@ -1,4 +1,4 @@
-/** Pages of web apps that work on without a tab. Each comes from its app's own site, so it may do what the app may. */
+/** Pages of web apps that keep working without a tab. Each one comes from its app's own site, so it can do whatever the app can. */
 import type { CapabilityGate } from './capability-gate.ts';
 
 export type WorkerHandle = { readonly id: string; close(): void };

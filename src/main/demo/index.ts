@@ -1,4 +1,4 @@
-/** Runs that nobody watches: "--open=…" shows a part of the frame at once, "--capture=…" writes a picture of the window. */
+/** Runs that nobody watches: "--open=…" shows a part of the frame right away, "--capture=…" saves a picture of the window. */
 import { writeFile } from 'node:fs/promises';
 import { switchValue } from '../base/switches.ts';
 import type { Capability, ShellWindowContext } from '../shell/index.ts';

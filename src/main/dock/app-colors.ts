@@ -1,4 +1,4 @@
-/** Keeps the colours that a web app names in its manifest, so that its cover has them before its page is there. */
+/** Stores the colors that a web app names in its manifest, so that its cover has them before its page is there. */
 import { isInScope } from '../../shared/web-address.ts';
 import type { ShellWindowContext } from '../shell/index.ts';
 import { dockScopeFor } from './docks.ts';

@@ -1,6 +1,6 @@
 /**
- * Sort keys for a list whose members have these keys now, so that it sorts as it stands. The longest run that is in order
- * already keeps its keys; what was moved gets keys between its neighbours'. Null when nothing has to change.
+ * Assigns sort keys, so that a list whose members have the given keys sorts in its current order. The longest run that is already in
+ * order keeps its keys; items that were moved get keys between those of their neighbors. Null if nothing has to change.
  */
 export function spreadOrders(orders: number[]): number[] | null {
   if (orders.every((order, position) => position === 0 || orders[position - 1]! < order)) return null;

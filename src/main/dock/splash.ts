@@ -1,4 +1,4 @@
-/** The colours that cover an app while its page loads: the app's own, made readable in both themes. */
+/** The colors that cover an app while its page loads: the app's own, adjusted to be readable in both themes. */
 import type { SplashColors } from '../../shared/records.ts';
 import { WINDOW_COLOR } from '../../shared/window-color.ts';
 

@@ -1,4 +1,4 @@
-/** Follows the downloads of all windows: the identity's list, its one notice, and what the user does with a file. */
+/** Follows the downloads of all windows: the identity's list, its one notification, and what the user does with a file. */
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DownloadItem, DownloadProblem, Session, Window } from '../../platform/index.ts';

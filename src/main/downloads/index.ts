@@ -1,4 +1,4 @@
-/** The files that pages bring: a list for each account, one notice, and what the user does with them. */
+/** Downloads: a list for each account, one notification, and what the user does with the files. */
 import { DOWNLOADS_TOAST_ID } from '../../shared/bridge/downloads.ts';
 import { parseRowAction, toastClicks } from '../notices/index.ts';
 import { type Capability, dispatchCommand, perShell, type Shell } from '../shell/index.ts';

@@ -1,4 +1,4 @@
-/** Extensions: small programs of others that run in pages, beside them, and behind a button of the frame. */
+/** Extensions: small third-party programs that run in pages, in the background, and behind a button in the frame. */
 import type { Contents, Unlisten } from '../../platform/index.ts';
 import { type Capability, perShell, perWindow, type ShellWindowContext } from '../shell/index.ts';
 import { iconOf, serveFiles } from './files.ts';

@@ -1,4 +1,4 @@
-/** What happens with extensions, for those who write them. `QUIB_EXT_DEBUG=1` tells also what does not happen, and why. */
+/** What happens with extensions, for their developers. With `QUIB_EXT_DEBUG=1`, it also says what does not happen, and why. */
 import type { Contents } from '../../platform/index.ts';
 import { extensionWorld } from '../../shared/extensions.ts';
 import { log } from '../base/ulog.ts';

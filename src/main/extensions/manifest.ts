@@ -1,4 +1,4 @@
-/** The part of a bundle's "manifest.json" that counts here. Everything else in it is passed over. */
+/** The part of a bundle's "manifest.json" that is used here. Everything else in it is ignored. */
 import type { RunAt } from '../../shared/extensions.ts';
 
 export const RUN_AT: readonly RunAt[] = ['document_start', 'document_end', 'document_idle'];

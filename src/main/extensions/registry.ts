@@ -1,4 +1,4 @@
-/** The extensions that this installation knows, for all accounts: where each lies, and whether it is switched on. */
+/** The extensions that this installation knows, for all accounts: where each one is, and whether it is turned on. */
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, realpathSync, rmdirSync, rmSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';

@@ -1,6 +1,7 @@
 /**
- * Content scripts for the very start of a document lie ready in it as a function, which runs once there is an `<html>` and before the
- * page's first script. What they declare has to be there for the extension's later scripts all the same, as if it were global.
+ * Content scripts for the very start of a document are laid into it as a function, which runs once there is an `<html>` element and
+ * before the page's first script. Their declarations still have to be available to the extension's later scripts, as if they were
+ * global.
  */
 import { Script } from 'node:vm';
 

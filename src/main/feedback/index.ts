@@ -1,4 +1,4 @@
-/** Takes what the user has to say to the site itself, where that listens, else to us: with a picture and the last log lines. */
+/** Sends the user's feedback to the site itself, if the site accepts it, or else to us: with a screenshot and the last log lines. */
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Contents, OWN_WORLD, PAGE_WORLD } from '../../platform/index.ts';
 import type { FeedbackAnswer, PageReport } from '../../shared/bridge/feedback.ts';

@@ -1,4 +1,4 @@
-/** Whether a page may open a window or start a download: only as the answer to something that the user did. */
+/** Whether a page can open a window or start a download: only in response to something that the user did. */
 import { getDomain } from 'tldts';
 import type { SitePermState } from '../../shared/records.ts';
 

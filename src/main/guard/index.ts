@@ -1,4 +1,4 @@
-/** Keeps pages from opening windows and starting downloads that nobody asked for, and says so, with a way to have them after all. */
+/** Stops pages from opening windows and starting downloads that nobody asked for, and tells the user, who can still allow them. */
 import type { Contents, DownloadItem, KeyPress, OpenRequest, Session, Window } from '../../platform/index.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { shortSiteName } from '../../shared/site-name.ts';

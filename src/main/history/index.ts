@@ -1,6 +1,6 @@
 /**
- * Keeps an account's browsing history, and the last picture of its frame, in files of their own. The engine's storage would hold on
- * to what the user has deleted for months.
+ * Keeps an account's browsing history, and the last picture of its frame, in separate files. The engine's storage would keep what the
+ * user has deleted for months.
  */
 import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';

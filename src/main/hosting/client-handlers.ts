@@ -1,4 +1,4 @@
-/** What a page of one of the user's apps may do here from another device: what its site may do on this one, and no more. */
+/** What a page of one of the user's apps on another device can do here: whatever its site can do on this device, and nothing more. */
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { log } from '../base/ulog.ts';
 import { type DeviceCaller, Refusal } from '../calls/index.ts';

@@ -1,4 +1,7 @@
-/** All places where this device is registered, for as long as it has the account's key and the user lets other devices in. */
+/**
+ * All places where this device is registered. It is registered for as long as it has the account's key and the user lets other devices
+ * in.
+ */
 import { isTrustedOrigin, type Settings } from '../../shared/settings.ts';
 import { log } from '../base/ulog.ts';
 import type { HubHandlers } from './connection.ts';

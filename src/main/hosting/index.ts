@@ -1,4 +1,4 @@
-/** This device works for the user's others: their apps reach what the same apps reach here. */
+/** Lets the user's other devices use this one: their apps can do here whatever the same apps can do when they run here. */
 import { ownSignIns } from '../accounts/index.ts';
 import { activateBackground, trayWindows } from '../background/index.ts';
 import { deviceId } from '../base/device-id.ts';

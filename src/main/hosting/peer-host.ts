@@ -1,4 +1,4 @@
-/** The line to one other device: answers its offer and serves the channel that it opens. */
+/** The connection to another device: answers its offer and serves the channel that it opens. */
 import { networkInterfaces } from 'node:os';
 import type { RTCDataChannel, RTCIceServer, RTCPeerConnection } from 'werift';
 import { log } from '../base/ulog.ts';

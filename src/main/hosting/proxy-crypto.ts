@@ -1,7 +1,7 @@
 /**
- * How two devices of a user know each other: each tags the fingerprint of its end with the key that only they hold, and with the site
- * whose page has asked for the connection. The service in between sees the tags and can make none, and a site that passes on what its
- * own page got cannot come as another one.
+ * How two devices of a user recognize each other. Each one tags the fingerprint of its end with the key that only they have, and with
+ * the site whose page asked for the connection. The service in between sees the tags but can't create any, and a site that passes on
+ * what its own page received can't pose as another site.
  */
 import { createHmac, hkdfSync, timingSafeEqual } from 'node:crypto';
 

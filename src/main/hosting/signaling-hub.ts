@@ -1,4 +1,4 @@
-/** Other devices find this one by way of the service, which passes on what they say until they have a line of their own. */
+/** Other devices find this one through the service, which passes on what they say until they have their own connection. */
 import { log } from '../base/ulog.ts';
 import type { HubHandlers } from './connection.ts';
 import { createHostPeer, type HostPeer, type IceServer, type PeerSignal } from './peer-host.ts';

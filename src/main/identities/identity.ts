@@ -1,4 +1,7 @@
-/** Whose something is: the first account, another one, or a private session. Whoever keeps something for one of them asks here. */
+/**
+ * Whose something is: the first account's, another account's, or a private session's. Anything that stores data for one of them asks
+ * here.
+ */
 import type { Session, Sessions } from '../../platform/index.ts';
 import type { WindowIdentity } from '../../shared/records.ts';
 import { accountDataRoot, accountPartition, DEFAULT_LOCAL_ID, privatePartition } from './account-names.ts';

@@ -1,4 +1,4 @@
-/** Who has data on this device: the default identity, further accounts and private sessions, and where each one's lies. */
+/** Who has data on this device: the default identity, other accounts, and private sessions, and where the data of each one is. */
 export {
   ACCOUNTS_DIR,
   accountDataRoot,

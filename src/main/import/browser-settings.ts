@@ -1,4 +1,4 @@
-/** The search engine that another browser uses. Only engines that are offered here count; no foreign address is taken over. */
+/** The search engine that another browser uses. Only engines that this browser offers count; no address from outside is taken over. */
 import { dirname, join } from 'node:path';
 import type { ImportableSearchEngine } from '../../shared/importable-search-engine.ts';
 import type { SettingsImportResult } from '../../shared/import-records.ts';

@@ -1,4 +1,4 @@
-/** Text out of the HTML of files that may hold anything: none of this takes longer than in proportion to its length. */
+/** Extracts text from the HTML of files that can contain anything. The time it takes only grows in proportion to the length. */
 const NAMED: Record<string, string> = { amp: '&', apos: "'", gt: '>', lt: '<', nbsp: '\u00a0', quot: '"' };
 
 export const decodeHtml = (text: string): string =>

@@ -1,4 +1,4 @@
-/** What people bring along from other browsers: finds their files, reads the one that the user picks, and can take all of it back. */
+/** Imports what people bring from other browsers: finds their files, reads the one that the user selects, and can undo all of it. */
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { importableSearchEngines } from '../../shared/importable-search-engine.ts';

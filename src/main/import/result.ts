@@ -1,4 +1,4 @@
-/** Tells what was brought along, and undoes it on a click. */
+/** Says what was imported, and undoes it on a click. */
 import { importableSearchEngine } from '../../shared/importable-search-engine.ts';
 import type { Toast } from '../../shared/records.ts';
 import { searchEngine, writeSearchEngineToAccount } from '../accounts/index.ts';

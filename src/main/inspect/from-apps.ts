@@ -1,4 +1,7 @@
-/** Apps and devices of the user look into open pages, which may be those of a bank: the user allows it, for this run. */
+/**
+ * Asks the user before their apps and devices can inspect open pages, which could be a bank's. The permission lasts until the browser
+ * quits.
+ */
 import { inspectCalls } from '../../shared/calls/apps/inspect.ts';
 import { isServiceOrigin } from '../../shared/settings.ts';
 import type { Caller } from '../calls/index.ts';

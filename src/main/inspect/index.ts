@@ -1,4 +1,4 @@
-/** The chrome page tells what can be inspected, and its inspector asks and watches through the same window. */
+/** The chrome page reports what can be inspected, and its inspector asks its questions through the same window. */
 import { type Capability, perShell, perWindow, type ShellWindowContext, tell } from '../shell/index.ts';
 import { answersFor } from './from-apps.ts';
 import { InspectHost } from './host.ts';

@@ -1,4 +1,7 @@
-/** One look into each page that somebody inspects. It slows the page, so it ends with the last watch, or when nobody asks any more. */
+/**
+ * One inspection for each page that someone looks at. It slows down the page, so it ends with the last watcher, or when nobody asks any
+ * more.
+ */
 import type { Contents, Inspection, Unlisten } from '../../platform/index.ts';
 
 const IDLE_MS = 30_000;

@@ -1,4 +1,4 @@
-/** What the windows say about their tabs, the newest word of each, and where the page of a tab is found. */
+/** What the windows say about their tabs, with only the latest report of each, and how to find a tab's page. */
 import { fields } from '../shell/index.ts';
 
 export type SourceTab = {

@@ -1,4 +1,4 @@
-/** Servers that many people want, for apps that offer them. What a user has to fill in stands as `${NAME}` or is empty. */
+/** Popular tool servers, for apps that offer them. Values that the user has to fill in are written as `${NAME}` or empty. */
 import type { McpCatalogEntry, McpServerConfig } from '../../shared/calls/apps/mcp.ts';
 
 const entry = (

@@ -1,4 +1,4 @@
-/** A live connection to one server. Loaded when the first one is needed: the library takes 190 ms. */
+/** A live connection to one server. This file is loaded when the first one is needed, because the library takes 190 ms. */
 import { UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { SSEClientTransport, SseError } from '@modelcontextprotocol/sdk/client/sse.js';

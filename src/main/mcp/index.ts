@@ -1,4 +1,4 @@
-/** Servers of tools for the user's own apps. Whoever calls or changes one needs the user's word first: some are programs. */
+/** Tool servers for the user's own apps. Calling or changing one needs the user's permission first, because some of them are programs. */
 import { resolve } from 'node:path';
 import { APP_CALLS } from '../../shared/calls/apps/index.ts';
 import { reaper } from '../base/reaper.ts';

@@ -1,4 +1,7 @@
-/** Speaks with a server that is a program of ours: a message a line. It ends with all that it has started. */
+/**
+ * Talks to a server that runs as a program on this computer, with one message per line. The program ends together with everything that
+ * it has started.
+ */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { type JSONRPCMessage, JSONRPCMessageSchema } from '@modelcontextprotocol/sdk/types.js';

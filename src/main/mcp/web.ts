@@ -1,6 +1,6 @@
 /**
- * How we reach servers elsewhere: by our own requests, which know the machine's proxy, wait as long as a call takes, and give a key
- * to nobody but the server that it was made for.
+ * How we reach remote servers: with our own requests, which use the system's proxy, wait as long as a call takes, and send a key only to
+ * the server that it was made for.
  */
 import type { IncomingMessage } from 'node:http';
 import { httpStream } from '../base/http.ts';

@@ -1,6 +1,6 @@
 /**
- * Whether protected films can play, for the log: who reports one that does not need not be asked. It takes a module that the engine
- * loads by itself, and on two systems a signature beside the engine.
+ * Whether copy-protected videos can play, for the log, so that nobody who reports a problem has to be asked. They need a module that the
+ * engine loads itself and, on two systems, a signature next to the engine.
  */
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';

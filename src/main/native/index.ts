@@ -1,6 +1,6 @@
 /**
- * The road from the pages of the user's own apps to what only the browser can do. They find `QuibNative`; what they call on it, and
- * what they follow, goes to the dispatcher of all such calls, once it is clear here who calls.
+ * Connects the pages of the user's own apps to what only the browser can do. They have `QuibNative`. Their calls and subscriptions go to
+ * the dispatcher for such calls, once it is clear who is calling.
  */
 import type { PageAccess, Sender } from '../../platform/index.ts';
 import { isSecure, isTrustedOrigin, trustOf } from '../../shared/settings.ts';

@@ -1,4 +1,4 @@
-/** Tells the user once when nothing can be saved, and takes the notice away when all is saved. */
+/** Tells the user once when nothing can be saved, and removes the notification once everything is saved. */
 import type { Toast } from '../../shared/records.ts';
 import { type FileTrouble, onFileTrouble } from '../base/files.ts';
 import { ulog } from '../base/ulog.ts';

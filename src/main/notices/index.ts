@@ -1,4 +1,4 @@
-/** Notices: those that the frame draws, and those of visited pages, which the desktop shows. */
+/** Notifications: those that the frame draws, and those of visited pages, which the desktop shows. */
 import type { Capability } from '../shell/index.ts';
 import { noticeCommands } from './commands.ts';
 import { followDisk, showDiskNotice } from './disk-notice.ts';

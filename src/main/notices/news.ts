@@ -1,4 +1,4 @@
-/** News for the user: a quiet card in the window in front, and a notice of the desktop while another program is there. */
+/** News for the user: a quiet card in the front window, or a desktop notification if another program is in front. */
 import type { Contents, Note, Window } from '../../platform/index.ts';
 import { CommandRateLimiter } from '../base/rate-limiter.ts';
 import type { Identity } from '../identities/index.ts';

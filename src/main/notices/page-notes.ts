@@ -1,4 +1,4 @@
-/** Notices that visited pages send. The desktop shows them with the name of their site, and a click leads back to the page. */
+/** Notifications that visited pages send. The desktop shows them with the name of their site, and a click leads back to the page. */
 import { type Contents, OWN_WORLD, type Sender } from '../../platform/index.ts';
 import { NOTE_PERMISSIONS, type NoteNews, NOTES, type NoteWish, type PageNote } from '../../shared/page-notes.ts';
 import { isSecure } from '../../shared/settings.ts';

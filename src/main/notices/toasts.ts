@@ -1,4 +1,4 @@
-/** Builds the notices that the chrome page draws, and remembers who wants to know about a click on one. */
+/** Creates the notifications that the chrome page draws, and remembers who wants to know about clicks on them. */
 import type { Window } from '../../platform/index.ts';
 import { fileSize } from '../../shared/file-size.ts';
 import { DOWNLOADS_TOAST_ID } from '../../shared/bridge/downloads.ts';

@@ -1,6 +1,6 @@
 /**
- * Links to a mail, a call or any other program of the user's open it: after a press of theirs, and one question for each press. A page
- * that was opened for such a link, as those of meetings are, may ask once by itself.
+ * Email, phone, and other links that open another program. They need a click by the user, and ask one question for each click. A page
+ * that was opened for such a link, such as a meeting page, can ask once without a click.
  */
 import type { Contents } from '../../platform/index.ts';
 import { type Contact, isForPages, readContact, readOutside } from '../../shared/contact-address.ts';

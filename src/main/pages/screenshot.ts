@@ -1,4 +1,4 @@
-/** A picture small enough to travel in a message: the first size that fits. */
+/** Makes a picture small enough for a message, by trying sizes until one fits. */
 import type { Picture } from '../../platform/index.ts';
 
 const MAX_LENGTH = 200 * 1024;

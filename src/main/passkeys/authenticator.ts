@@ -1,4 +1,4 @@
-/** Makes passkeys and signs in with them, for one page that the user trusts. What the page says is checked against who it is. */
+/** Creates passkeys and signs in with them, for a page that the user trusts. Whatever the page says is checked against who it really is. */
 import type {
   PasskeyAssertion,
   PasskeyChoice,

@@ -1,6 +1,6 @@
 /**
- * The passkeys of one account: a file in which each private key is sealed with the system keyring's key. It is read anew for
- * every question, since nothing of it should lie around in memory.
+ * The passkeys of one account: a file in which each private key is encrypted with the system keyring's key. It is read anew for every
+ * request, so that no key stays in memory.
  */
 import type { Secrets } from '../../platform/index.ts';
 import type { Passkey } from '../../shared/records.ts';

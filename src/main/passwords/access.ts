@@ -1,4 +1,4 @@
-/** Whose saved logins a window may use, and what stands before each use: the user's word, and a second look after every wait. */
+/** Whose saved logins a window can use, and what has to happen before each use: the user's consent, and a second check after every wait. */
 import { join } from 'node:path';
 import type { Confirmation } from '../../shared/bridge/declared.ts';
 import type { VaultErrorCode } from '../../shared/bridge/passwords.ts';

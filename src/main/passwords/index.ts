@@ -1,4 +1,7 @@
-/** Saved logins: a sealed vault for each account, and what the passwords panel does with it. Pages are the business of others. */
+/**
+ * Saved logins: an encrypted vault for each account, and what the passwords panel does with it. Logins in pages are handled by
+ * `autofill`.
+ */
 import type { CredentialMetadata } from '../../shared/bridge/passwords.ts';
 import type { Capability } from '../shell/index.ts';
 import { type Refusal, askUser, askOwner, type VaultAccess, withVault } from './access.ts';

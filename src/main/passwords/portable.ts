@@ -1,4 +1,4 @@
-/** The file in which saved logins travel from one machine to another, sealed with a passphrase instead of this machine's key. */
+/** The file that takes saved logins from one computer to another, encrypted with a passphrase instead of this computer's key. */
 import { createCipheriv, createDecipheriv, pbkdf2, randomBytes } from 'node:crypto';
 import { promisify } from 'node:util';
 import { z } from 'zod';

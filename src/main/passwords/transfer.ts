@@ -1,4 +1,7 @@
-/** Logins that leave as a sealed file, and those that come from one or from another browser: counted first, undone on request. */
+/**
+ * Exports logins as an encrypted file, and imports them from such a file or from another browser. An import is counted first, and can be
+ * undone.
+ */
 import { readFile, stat } from 'node:fs/promises';
 import type { ImportCounts, PasswordImportPreview } from '../../shared/bridge/passwords.ts';
 import { replaceFile } from '../base/files.ts';

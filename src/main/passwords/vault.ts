@@ -1,7 +1,6 @@
 /**
- * The saved logins of one account: one file, sealed with the key that the system's keyring holds. Each call reads the whole file
- * and each change replaces it, so nothing interleaves and nothing is half written. A file that cannot be read is never written
- * over.
+ * The saved logins of one account: one file, encrypted with the key from the system's keyring. Each call reads the whole file and each
+ * change replaces it, so changes never mix and nothing is half written. A file that can't be read is never overwritten.
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { statSync } from 'node:fs';

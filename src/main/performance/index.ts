@@ -1,6 +1,6 @@
 /**
- * How the program and the user's own web apps perform, told to the service and to the apps' own sites. Nothing here waits for an
- * answer, and pages of others are never asked.
+ * Reports the performance of the program and of the user's own web apps to the service and to the apps' own sites. Nothing here waits
+ * for an answer, and other pages are never measured.
  */
 import type { Contents } from '../../platform/index.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';

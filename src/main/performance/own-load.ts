@@ -1,4 +1,4 @@
-/** What this process uses, and how late it is. The engine room of Node counts the delays, so that no timer of ours has to run for it. */
+/** What this process uses, and how late its events are. Node itself measures the delays, so that none of our timers has to run for it. */
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 
 const HEARTBEAT_MS = 200;

@@ -1,6 +1,6 @@
 /**
- * Pages read some decisions without waiting for an answer. So what the user has decided about a site lies in its pages before their
- * first script, and in those of no other site. Pages that are open hear of a change.
+ * Pages read some decisions without waiting for an answer. So the user's decisions about a site are in its pages before their first
+ * script, and in those of no other site. Open pages are told about changes.
  */
 import type { Session } from '../../platform/index.ts';
 import { SITE_DECISIONS, type SiteDecisions } from '../../shared/page-notes.ts';

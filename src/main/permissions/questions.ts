@@ -1,6 +1,6 @@
 /**
- * Questions of one kind that pages raise. A window shows one at a time, and only while the page that asks is in sight: whoever
- * answers sees what it is about. None outlives its page or its window.
+ * Questions of one kind that pages ask. A window shows one at a time, and only while the page that asks is visible, so that the user
+ * sees what the question is about. No question outlives its page or its window.
  */
 import type { Contents } from '../../platform/index.ts';
 import type { ShellWindowContext } from '../shell/index.ts';

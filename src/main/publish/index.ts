@@ -1,6 +1,6 @@
 /**
- * For apps that put a project online. The provider's pages lie over a part of the app's own page, where the user signs in by hand; the
- * app then leads through them.
+ * For apps that put a project online. The provider's pages cover a part of the app's own page. The user signs in there by hand, and the
+ * app then works through them.
  */
 import type { Caller } from '../calls/index.ts';
 import { requestRights } from '../daemon/index.ts';

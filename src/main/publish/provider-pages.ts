@@ -1,4 +1,4 @@
-/** The pages of providers that lie over parts of apps' pages. They share a storage that no other page has. */
+/** The providers' pages that cover parts of apps' pages. They share a storage that no other page has. */
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Contents, type ContentsRegistry, PAGE_WORLD, type PageOver, type Session } from '../../platform/index.ts';
 import type { ViewPlace } from '../../shared/calls/apps/publish.ts';

@@ -1,4 +1,7 @@
-/** Leads a provider's page through steps that an app names, and reads from it what it shows in the end. What is typed and read stands in no log. */
+/**
+ * Carries out the steps that an app names on a provider's page, and reads what the page shows in the end. What is typed and read never
+ * appears in a log.
+ */
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Contents, isPageGone, OWN_WORLD, PAGE_WORLD } from '../../platform/index.ts';
 import type {

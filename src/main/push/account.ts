@@ -1,4 +1,7 @@
-/** What sites and apps push to one account: their subscriptions, the line on which it comes, and what becomes of it. */
+/**
+ * Push messages of sites and apps for one account: its subscriptions, the connection that delivers the messages, and what happens with
+ * each.
+ */
 import type { PushFrame } from '../../shared/push.ts';
 import { ownSignIns } from '../accounts/index.ts';
 import { keepBackground, setBackgroundEnabled } from '../background/index.ts';

@@ -1,4 +1,4 @@
-/** Messages of the user's own apps, and of sites that have no worker to say them. */
+/** Messages from the user's own apps, and from sites without a worker to show them. */
 import type { Contents } from '../../platform/index.ts';
 import type { PushFrame } from '../../shared/push.ts';
 import { ulog } from '../base/ulog.ts';

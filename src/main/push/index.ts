@@ -1,4 +1,4 @@
-/** Web push: sites subscribe, and what they send arrives with no page of theirs open. */
+/** Web push: sites subscribe, and their messages arrive even when none of their pages is open. */
 import type { Sender } from '../../platform/index.ts';
 import type { AppSubscription } from '../../shared/calls/apps/push.ts';
 import { isSecure } from '../../shared/settings.ts';

@@ -1,6 +1,6 @@
 /**
- * Messages of sites with a worker. It is woken, hears what the site wrote and makes the notice itself; what it does not say is shown as
- * it came. A click on its notice is the worker's as well.
+ * Messages from sites with a worker. The worker is woken, receives what the site wrote, and creates the notification itself. If it shows
+ * nothing, the message is shown as it came. A click on the notification goes to the worker too.
  */
 import type { PushFrame } from '../../shared/push.ts';
 import { shortSiteName } from '../../shared/site-name.ts';

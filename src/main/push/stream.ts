@@ -1,4 +1,7 @@
-/** The line on which the service tells an account's pushes. It is opened again for as long as it is wanted, and there is never a second one. */
+/**
+ * The connection on which the service delivers an account's push messages. It is reopened for as long as it is needed, and there is
+ * never more than one.
+ */
 import type { WebSocket } from 'ws';
 import type { PushFrame, PushReceipt } from '../../shared/push.ts';
 import { agentFor } from '../base/http.ts';

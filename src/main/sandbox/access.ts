@@ -1,6 +1,6 @@
 /**
- * Who may use which files, on Linux. The account of a project gets an entry of its own on everything that it uses and on everything of
- * the user's beside the way there: without one it would be "everybody else", who may read more than one thinks.
+ * Who can use which files, on Linux. A project's account gets its own entry on everything that it uses, and on everything else of the
+ * user's along the way there. Without an entry, it would count as "everyone else", who can often read more than people think.
  */
 import { closeSync, constants, fstatSync, lstatSync, openSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';

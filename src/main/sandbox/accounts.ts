@@ -1,4 +1,7 @@
-/** The accounts under which programs of projects run: which there are, whose they are, and for what folder. The system does the rest. */
+/**
+ * The accounts that programs of projects run under: which ones there are, who they belong to, and for which folder. The system does the
+ * rest.
+ */
 import { randomUUID } from 'node:crypto';
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';

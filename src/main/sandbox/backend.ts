@@ -1,4 +1,4 @@
-/** What each operating system does for the accounts of projects. Who may have one, and for which folder, was judged before. */
+/** What each operating system does for the accounts of projects. Who can have one, and for which folder, has been decided before. */
 import type { SandboxPlatform } from './model.ts';
 import type { Project } from './records.ts';
 import type { Confined, Start } from './sudo.ts';

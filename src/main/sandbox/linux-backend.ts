@@ -1,4 +1,7 @@
-/** Accounts on Linux: made by root, opened to files by entries in access lists, which are kept in order while programs run. */
+/**
+ * Accounts on Linux: created by root, with access to files through entries in access lists, which are kept up to date while programs
+ * run.
+ */
 import { type FSWatcher, readdirSync, readFileSync, statSync, watch } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';

@@ -1,4 +1,4 @@
-/** What is run on Linux: command lines and scripts, made here and started elsewhere. */
+/** The command lines and scripts for Linux. They are built here and run elsewhere. */
 import { RUN_MARK } from '../base/watchdog.ts';
 import { shellQuote } from './model.ts';
 import { asAccount, endAllLine, refuseOfOthers, sudoersLines, sudoersPathFor } from './sudo.ts';

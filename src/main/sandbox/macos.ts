@@ -1,6 +1,6 @@
 /**
- * Accounts on macOS: made behind the system's own question, opened to files by entries that everything made later inherits. Nobody has run
- * this on such a machine yet, so a project is ready only when its account has read and written there.
+ * Accounts on macOS: created after the system has asked the user, with access to files through entries that new files inherit. Nobody
+ * has run this on a Mac yet, so a project only counts as ready once its account has read and written there.
  */
 import { constants, existsSync } from 'node:fs';
 import { lstat, mkdtemp, open, readdir, rm, stat } from 'node:fs/promises';

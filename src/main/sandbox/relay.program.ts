@@ -1,7 +1,8 @@
 /**
- * Windows starts programs of another account in a console of their own: nobody hears them, learns how they end, or may end them. So this
- * program runs on both sides, with a pipe between. Outside it is a child of the browser and stands for the real one; inside it runs as the
- * account, starts the real one, and ends it when the pipe breaks. Variables go through the pipe, where nobody else reads them.
+ * Windows starts programs of another account in their own console: nobody can hear them, learn how they end, or end them. So this
+ * program runs on both sides, with a pipe in between. Outside, it is a child process of the browser and stands for the real program.
+ * Inside, it runs as the account, starts the real program, and ends it when the pipe breaks. Variables go through the pipe, where nobody
+ * else can read them.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';

@@ -1,4 +1,7 @@
-/** Programs of another account, where "sudo" starts them: on Linux and macOS. An entry of its own lets the user do so without a password. */
+/**
+ * Programs of another account, started with "sudo", on Linux and macOS. An entry in the sudoers files lets the user do this without a
+ * password.
+ */
 import { RUN_MARK } from '../base/watchdog.ts';
 import { projectEnv, shellQuote } from './model.ts';
 

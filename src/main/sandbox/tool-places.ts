@@ -1,4 +1,4 @@
-/** Programs that lie among the user's own files, where a project's account cannot read them. */
+/** Programs that are among the user's own files, where a project's account can't read them. */
 import { existsSync, realpathSync } from 'node:fs';
 import { delimiter, join, relative, sep } from 'node:path';
 import { isInside } from '../base/paths.ts';

@@ -1,6 +1,6 @@
 /**
- * Accounts on Windows: made behind the system's own question, with a password that only the system's store of credentials keeps. Nobody has
- * run this on such a machine yet, so a project is ready only when its account has read and written there.
+ * Accounts on Windows: created after the system has asked the user, with a password that only the system's credential store keeps.
+ * Nobody has run this on Windows yet, so a project only counts as ready once its account has read and written there.
  */
 import { existsSync, statSync } from 'node:fs';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';

@@ -1,4 +1,4 @@
-/** News that wait until somebody hears them, one after another. */
+/** Keeps events in order until someone listens to them. */
 type Hear<News> = (news: News) => unknown;
 
 export class Held<News> {

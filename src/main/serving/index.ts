@@ -1,4 +1,4 @@
-/** What web apps offer on this machine's own address: the files of a folder, and sockets. */
+/** What web apps offer at this computer's own address: the files of a folder, and sockets. */
 import type { OriginGrant } from '../../shared/grants.ts';
 import type { Caller } from '../calls/index.ts';
 import { endWithRight, gateOf, ownerOf } from '../daemon/index.ts';

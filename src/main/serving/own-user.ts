@@ -1,4 +1,7 @@
-/** On this machine's own address everybody who works here can knock, also accounts of projects, which may read nothing of the user's. */
+/**
+ * Everyone who uses this computer can connect to its own address, including accounts of projects, which must not read anything of the
+ * user's.
+ */
 import { readFile } from 'node:fs/promises';
 import type { Socket } from 'node:net';
 

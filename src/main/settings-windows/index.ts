@@ -1,4 +1,4 @@
-/** Small windows for settings of the whole program, which no window of the browser holds. */
+/** Small windows for settings of the whole program. They don't block any window of the browser. */
 import type { Capability } from '../shell/index.ts';
 import { showHttpCacheSettings } from './http-cache.ts';
 

@@ -1,6 +1,6 @@
 /**
- * What the rest of the main process sees of the shell windows: one `Shell` per process, one `ShellWindowContext` per
- * window. Both are made by `createShell` (unified-shell.ts); everybody else takes them as an argument.
+ * What the rest of the main process sees of the browser windows: one `Shell` per process, one `ShellWindowContext` per window.
+ * `createShell` (unified-shell.ts) creates both; everyone else takes them as an argument.
  */
 import type { Contents, Platform, Session, Window } from '../../platform/index.ts';
 import type { BridgeEventChannel, EventPayload } from '../../shared/bridge/bridge-port-protocol.ts';

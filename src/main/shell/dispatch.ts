@@ -1,4 +1,4 @@
-/** The road of whatever the chrome page asks: first the rules that are declared for it, then the capability that answers. */
+/** Handles whatever the chrome page asks: first the rules that are declared for it, then the capability that answers. */
 import type { Dialogs } from '../../platform/index.ts';
 import { BRIDGE_ROUTES } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { AnyRule, Confirmation } from '../../shared/bridge/declared.ts';

@@ -1,4 +1,4 @@
-/** Checks between the chrome page and what reaches beyond its own window. Nothing here throws. */
+/** Checks everything that the chrome page does beyond its own window. Nothing here throws. */
 import type { Contents, ContentsRegistry, Dialogs, Window } from '../../platform/index.ts';
 import type { Confirmation } from '../../shared/bridge/declared.ts';
 

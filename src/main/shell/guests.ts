@@ -1,4 +1,4 @@
-/** Every page that becomes a guest of a shell window, and the windows that it wants to open. What is done for them, the capabilities do. */
+/** Every page that becomes a guest of a browser window, and the windows that it wants to open. Capabilities do the actual work. */
 import { setTimeout } from 'node:timers/promises';
 import { type Contents, type OpenRequest, type OpenVerdict, OWN_WORLD } from '../../platform/index.ts';
 import { ulog } from '../base/ulog.ts';

@@ -1,4 +1,4 @@
-/** The shell windows, and what every capability is made of. */
+/** The browser windows, and what every capability is built from. */
 export { type CommandAnswer, type Commands, fields, type Routes, type Sent, type ToConfirm } from './answers.ts';
 export type { AppCalls, AppTopics } from './app-calls.ts';
 export { bringToFront } from './bring-to-front.ts';

@@ -1,6 +1,6 @@
 /**
- * State that a capability has for each window, for each account or private session, or once in the process. It stays in the capability's own folder and goes with its
- * owner, so nobody adds a field to a record that all share, and nobody cleans up.
+ * State that a capability keeps for each window, for each account or private session, or once in the process. It stays in the
+ * capability's own folder and is dropped together with its owner, so nobody has to add fields to shared records or clean up.
  */
 import type { Identity } from '../identities/index.ts';
 import type { Shell, ShellWindowContext } from './context.ts';

@@ -1,4 +1,4 @@
-/** When the last page of a site is closed. What its pages have started goes on through reloads, and ends then. */
+/** Notices when the last page of a site is closed. Whatever its pages have started continues through reloads, and ends then. */
 import type { Contents } from '../../platform/index.ts';
 import type { Identity } from '../identities/index.ts';
 import type { Caller } from '../calls/index.ts';

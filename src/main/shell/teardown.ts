@@ -1,4 +1,4 @@
-/** What a closing window leaves behind: its place, and what the capabilities keep of it. */
+/** What remains to be done when a window closes: saving its position, and whatever the capabilities keep of it. */
 import type { ShellWindowContext } from './context.ts';
 import { saveLayout } from './layouts.ts';
 import { tell } from './tell.ts';

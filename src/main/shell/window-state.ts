@@ -1,4 +1,4 @@
-/** Where windows were and what their frames showed, and how they fit on the displays of today. */
+/** Where windows were and what their frames showed, and how to fit them on the current displays. */
 import type { Display, Displays, Rect, Window } from '../../platform/index.ts';
 import type { WindowViewState } from '../../shared/records.ts';
 import { clampRatio } from '../../shared/split.ts';

@@ -1,6 +1,6 @@
 /**
- * What a page says about itself as an app. A script out of the page's reach only gathers the facts; they are judged here,
- * since a page may claim anything: its start address and scope must lie on its own origin, and every text has a limit.
+ * What a page says about itself as an app. A script that the page can't reach gathers the facts, and they are judged here, because a
+ * page can claim anything: its start address and scope have to be on its own origin, and every text has a limit.
  */
 import { type Contents, OWN_WORLD, type Session } from '../../platform/index.ts';
 import type { ManifestFacts } from '../../shared/page-scripts.ts';

@@ -1,4 +1,4 @@
-/** Finds words that somebody has misspelled in a page or in the frame: the engine tells nobody about its marks. */
+/** Finds misspelled words in a page or in the frame, because the engine does not report the words that it marks. */
 import { join } from 'node:path';
 import type { TypedWord } from '../../shared/guest-reports.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';

@@ -1,4 +1,4 @@
-/** Whether a word is one, and which ones may have been meant. */
+/** Whether a word is spelled correctly, and which words may have been meant. */
 import type { TypedWord } from '../../shared/guest-reports.ts';
 import { words } from './words.ts';
 

@@ -1,4 +1,4 @@
-/** The one road from the palette to a search service that completes what is typed. As little as possible goes along it. */
+/** The only connection from the palette to a search service that completes what is typed. It sends as little as possible. */
 import { http } from '../base/http.ts';
 import { type Capability, fields, perWindow } from '../shell/index.ts';
 

@@ -1,6 +1,6 @@
 /**
- * One account's part in sync, for as long as the account is open: who is signed in, the line to the service, and the key, with all that
- * works by it.
+ * Sync for one account, for as long as the account is open: who is signed in, the connection to the service, and the key, with
+ * everything that depends on it.
  */
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';

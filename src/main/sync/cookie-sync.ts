@@ -1,6 +1,6 @@
 /**
- * Keeps the sign-ins of an account's devices in step: what changes here goes out, and what another device has changed comes in when
- * the user visits the site. cookie-jar.ts has the rules; here they meet the engine, the disk and the service.
+ * Keeps the sign-ins of an account's devices up to date: changes here are sent, and changes from other devices are applied when the user
+ * visits the site. cookie-jar.ts has the rules; this file connects them to the engine, the disk, and the service.
  */
 import { setImmediate as breathe } from 'node:timers/promises';
 import { getDomain } from 'tldts';

@@ -1,6 +1,6 @@
 /**
- * One device's open tabs for the windows that look at it. Each asks for what it does not have yet, so that thousands of tabs go there
- * once, in parts that cost no frame.
+ * One device's open tabs, for the windows that look at it. Each window asks for what it does not have yet, so thousands of tabs are sent
+ * only once, in parts that are too small to delay a frame.
  */
 import type { DeviceSnapshot, DeviceTab } from '../../shared/bridge/sync.ts';
 import type { DeviceDock } from './engine.ts';

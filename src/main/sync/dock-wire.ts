@@ -1,6 +1,6 @@
 /**
- * A device's dock as the service keeps it: sealed documents under names that say nothing, since the id of an app can hold the
- * address of a site.
+ * A device's dock as the service stores it: encrypted documents under names that reveal nothing, because the id of an app can contain
+ * the address of a site.
  */
 import { setImmediate as breathe } from 'node:timers/promises';
 import type { SealedDoc, SealedDockDoc, SealedPush } from '../../shared/sync-wire.ts';

@@ -1,6 +1,6 @@
 /**
- * The jars of all sites below one registered domain, since a sign-in often concerns several. Looks at what is here and changes of it
- * come one after the other; what goes over the network does as well, and holds up no look.
+ * The cookie jars of all sites below one registered domain, because a sign-in often concerns several of them. Local reads and changes
+ * happen one after another. So do network requests, which delay no local read.
  */
 import type { Cookie } from '../../platform/index.ts';
 import type { CookieJarDoc } from '../../shared/sync-wire.ts';

@@ -1,6 +1,6 @@
 /**
- * Sync begins when the first pages are there already, and by then they have set cookies. So the cookies that their sites had when the pages
- * were asked for are noted here: where those differ from the last run, nobody changed them by hand.
+ * When sync starts, the first pages are already there and have set cookies. So this file records the cookies that their sites had when
+ * the pages were requested: differences from the last run are then known not to be the user's doing.
  */
 import type { Contents, Cookie, Platform, Session } from '../../platform/index.ts';
 import { domainOf } from './cookie-sync.ts';

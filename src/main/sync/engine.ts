@@ -1,6 +1,6 @@
 /**
- * An account's line to the service and to its other devices: what goes out is sealed here, and what comes in is opened. Nothing is
- * sealed before the account's key is known to be this device's.
+ * An account's connection to the service and to its other devices. What is sent is encrypted here, and what arrives is decrypted.
+ * Nothing is encrypted before the account's key is known to be this device's.
  */
 import { randomUUID } from 'node:crypto';
 import type {

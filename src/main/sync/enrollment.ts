@@ -1,6 +1,6 @@
 /**
- * How a device gets the account's key: it publishes a public key made for this one request, a person compares the six characters on
- * both devices, and the one that has the key seals it for the other. The service sees neither.
+ * How a device gets the account's key: it publishes a public key made for this one request, a person compares the six characters on both
+ * devices, and the device that has the account's key encrypts it for the other. The service sees neither.
  */
 import type { EnrollRequestDoc, SyncRequests } from '../../shared/sync-wire.ts';
 import { ulog } from '../base/ulog.ts';

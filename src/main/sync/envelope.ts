@@ -1,7 +1,7 @@
 /**
- * What leaves this device for the account's others is sealed here, under keys that all come from one: the account's master key.
- * The service keeps and passes on what it cannot read. Whatever does not open throws: another key, another place, a changed
- * byte, a wrong passphrase. The texts that keys are made from may never change, or nothing sealed before opens again.
+ * Encrypts what leaves this device for the account's others, under keys that all derive from one: the account's master key. The service
+ * stores and passes on what it can't read. Anything that does not decrypt throws: another key, another place, a changed byte, a wrong
+ * passphrase. The texts that keys are derived from must never change, or nothing encrypted before can be read again.
  */
 import {
   argon2,

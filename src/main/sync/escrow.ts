@@ -1,6 +1,6 @@
 /**
- * The account's key under the user's recovery passphrase, for the day when they have lost all devices. The service hands it to a new
- * one; each device keeps a copy, so that a service that begins anew gets it again. Nobody who has it can read it.
+ * The account's key, encrypted with the user's recovery passphrase, in case they lose all their devices. The service gives it to a new
+ * device. Each device keeps a copy, so that a service that starts from scratch gets it again. Nobody can read it without the passphrase.
  */
 import type { EscrowBlob } from '../../shared/sync-wire.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';

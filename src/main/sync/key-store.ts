@@ -1,6 +1,6 @@
 /**
- * The account's key on this device, sealed with the system's keyring. Each user of the service has a file of their own, which other
- * browsers of this person on the machine find as well.
+ * The account's key on this device, encrypted with the system's keyring. Each user of the service has their own file, which this
+ * person's other browsers on the computer also find.
  */
 import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';

@@ -1,4 +1,4 @@
-/** What works while this device has the account's key, each beside the others. */
+/** Everything that runs while this device has the account's key. */
 import { hostWithKey } from '../hosting/index.ts';
 import type { Identity } from '../identities/index.ts';
 import type { Shell } from '../shell/index.ts';

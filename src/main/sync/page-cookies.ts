@@ -1,4 +1,4 @@
-/** Looks at the cookies of the sites that the user visits, beside the loading of their pages and never in its way. */
+/** Looks at the cookies of the sites that the user visits, without ever delaying their pages. */
 import { promises, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Contents, Session } from '../../platform/index.ts';

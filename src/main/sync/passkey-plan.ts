@@ -1,6 +1,6 @@
 /**
- * All devices have all passkeys, except that one deleted on a device never comes back there. No device deletes another's: a
- * passkey cannot be made again, and may be the only way in.
+ * All devices have all passkeys, but a passkey that was deleted on a device never comes back there. No device deletes another's
+ * passkeys, because they can't be created again and may be the only way to sign in.
  */
 export type PasskeyMemory = {
   /**

@@ -1,6 +1,6 @@
 /**
- * An account has one key, and the service knows its name. A device without that key, or with another one, seals nothing and has to
- * be given it. Whatever the service says, the file of a key that is here stays.
+ * Each account has one key, and the service knows its name. A device without that key, or with a different one, encrypts nothing and has
+ * to be given the key. Whatever the service says, the file of a key that is here stays.
  */
 import { setTimeout as later } from 'node:timers/promises';
 import type { KeyAnchor } from '../../shared/sync-wire.ts';

@@ -1,4 +1,4 @@
-/** What the user does with the account's key: keep it under a passphrase, get it back by that, and end it for all devices. */
+/** What the user can do with the account's key: protect it with a passphrase, recover it with that, and destroy it for all devices. */
 import type { Dialogs, Window } from '../../platform/index.ts';
 import type { AccountSync } from './account-sync.ts';
 import { unwrapMSK, wrapMSK } from './envelope.ts';

@@ -1,6 +1,7 @@
 /**
- * Background tasks of web apps: scripts that work on without a page, each in a process of its own. They belong to the first account and
- * to the site that started them, and end with the browser, when the user takes the right to run Node back, or signs out.
+ * Background tasks of web apps: scripts that keep working without a page, each in its own process. They belong to the first account and
+ * to the site that started them. They end with the browser, when the user revokes the permission to run Node, or when the user signs
+ * out.
  */
 import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';

@@ -1,6 +1,6 @@
 /**
- * The process of a task. It is one of ours, with a message channel; or one of a project's own account, which inherits no channel and
- * therefore calls back to a port of this machine and proves itself with a word that only it was told.
+ * The process of a task. Either it is one of ours, with a message channel, or it runs as a project's own account. Such a process
+ * inherits no channel, so it connects to a port of this computer and proves who it is with a word that only it was told.
  */
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';

@@ -1,4 +1,4 @@
-/** All background tasks of this program: who started them, how they stand, and the way to talk to them. */
+/** All background tasks of this program: who started them, their state, and how to talk to them. */
 import type { TaskEvent, TaskRecord } from '../../shared/calls/apps/tasks.ts';
 import type { TaskChild } from './task-child.ts';
 import type { FromTask } from './wire.ts';

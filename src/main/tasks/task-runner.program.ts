@@ -1,6 +1,6 @@
 /**
- * The program that each background task is run by, in a process of its own. It loads the task's script, hands it `defineTask` and
- * `quibTask`, and answers the main process. An account that cannot read our files gets this program by its input, as one text.
+ * The program that runs each background task, in its own process. It loads the task's script, gives it `defineTask` and `quibTask`, and
+ * answers the main process. An account that can't read our files gets this program through its standard input, as a single text.
  */
 import { execFile } from 'node:child_process';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';

@@ -1,4 +1,4 @@
-/** Terminals that web apps open for the user. Each is a window of its own with a program in it, and one ends with the other. */
+/** Terminals that web apps open for the user. Each one is a window with a program in it, and they end together. */
 import { randomUUID } from 'node:crypto';
 import { resolve } from 'node:path';
 import type { OwnWindow } from '../../platform/own-window.ts';

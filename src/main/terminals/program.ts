@@ -1,4 +1,4 @@
-/** A program behind a screen of characters. It never writes faster than the screen can show, so a key is always answered at once. */
+/** A program behind a text screen. It never writes faster than the screen can show, so keys are always answered at once. */
 import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs';
 import { delimiter, isAbsolute, join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';

@@ -1,6 +1,6 @@
 /**
- * Keeps pages away that are known to harm. The windows refuse their requests by themselves, with the rules that they are given
- * here; this process follows where pages go, and says so over the tab.
+ * Blocks pages that are known to be harmful. The windows block requests themselves, with the rules that they are given here. This
+ * process follows where pages go, and shows the warning over the tab.
  */
 import type { Contents, Session } from '../../platform/index.ts';
 import type { Unlisten } from '../../platform/events.ts';

@@ -1,6 +1,6 @@
 /**
- * The signed list of threats that is in force. A newer one takes its place, and nothing else does: after any failure the last
- * good one stays, also when it has expired.
+ * The signed list of threats that is in use. Only a newer list replaces it: after any failure, the last good one stays, even if it has
+ * expired.
  */
 import { join } from 'node:path';
 import type { ThreatReputationStatus } from '../../shared/bridge/threats.ts';

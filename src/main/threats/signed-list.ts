@@ -1,4 +1,4 @@
-/** The threat list as its publisher signs it. One bad rule refuses the whole list: whoever signed that is not to be trusted. */
+/** The threat list as its publisher signs it. One bad rule rejects the whole list, because whoever signed that can't be trusted. */
 import { plainHost, type ThreatCategory, type ThreatRule } from '../../shared/threats.ts';
 import { type NotSigned, openSigned } from '../base/signed.ts';
 

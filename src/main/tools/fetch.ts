@@ -1,4 +1,4 @@
-/** Brings tools, and shows those who wait for them how far they are. */
+/** Downloads tools, and shows the progress to whoever is waiting for them. */
 import type { OwnWindow } from '../../platform/own-window.ts';
 import type { ToolProgress } from '../../shared/bridge/tools.ts';
 import type { InstallProgress } from '../../windows/install-progress/contract.ts';

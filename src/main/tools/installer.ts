@@ -1,6 +1,6 @@
 /**
- * Command-line tools in a folder of ours: TOOL/VERSION/FOLDER/TOOL, or in a "bin" there. ".installed" beside the versions names the
- * one that counts, and is written last: whatever goes wrong before leaves the version before usable.
+ * Command-line tools in a folder of ours: TOOL/VERSION/FOLDER/TOOL, or in a "bin" there. ".installed" next to the versions names the one
+ * in use, and is written last: if anything goes wrong before that, the previous version still works.
  */
 import { existsSync, lstatSync, readdirSync } from 'node:fs';
 import { mkdir, rename, rm } from 'node:fs/promises';

@@ -1,4 +1,4 @@
-/** Translates pages on this machine: by hand, and by itself where the user wants it always. */
+/** Translates pages on this computer: when the user asks, and automatically where the user always wants it. */
 import { type Contents, OWN_WORLD, PAGE_WORLD } from '../../platform/index.ts';
 import type { ModelState, PageTranslationInfo, TranslationOutcome } from '../../shared/bridge/translation.ts';
 import {

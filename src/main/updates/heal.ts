@@ -1,6 +1,6 @@
 /**
- * macOS and Windows install through a helper that lives beside the program. One that is stuck keeps every later update away, so
- * what it left is cleared. On Linux the program installs by itself and nothing can be left.
+ * On macOS and Windows, updates are installed by a helper next to the program. A helper that is stuck blocks all later updates, so
+ * whatever it left behind is cleared. On Linux, the program installs updates itself and nothing can be left behind.
  */
 import { execFile } from 'node:child_process';
 import { readdir, rm } from 'node:fs/promises';

@@ -1,4 +1,4 @@
-/** Updates of the browser itself, for copies that were installed; docs/updates.md tells the whole road. */
+/** Updates of the browser itself, for installed copies. docs/updates.md describes every step. */
 import { join } from 'node:path';
 import type { UpdateStatus } from '../../shared/records.ts';
 import { homePath, installedIn } from '../base/paths.ts';

@@ -1,4 +1,4 @@
-/** Whether the last update worked. Who installs one leaves a note, and the next start judges it. */
+/** Whether the last update worked. The version that installs an update leaves a note, and the next start checks it. */
 import { readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFileAtomic } from '../base/files.ts';

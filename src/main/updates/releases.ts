@@ -1,4 +1,6 @@
-/** Finds the newest version that its publisher offers, and brings its archive. What is not signed is neither kept nor opened. */
+/**
+ * Finds the newest version that its publisher offers, and downloads its archive. Anything that is not signed is neither kept nor opened.
+ */
 import { join } from 'node:path';
 import { type Archive, ArchiveFailure, isArchive, type Progress, withArchive } from '../base/archives.ts';
 import { http } from '../base/http.ts';

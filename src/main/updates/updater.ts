@@ -1,6 +1,6 @@
 /**
- * Looks for newer versions, fetches them in the background and installs them when that disturbs nobody: on the user's word, without
- * windows, after half an hour away, or as the browser quits.
+ * Looks for newer versions, downloads them in the background, and installs them when that disturbs nobody: when the user says so, when
+ * there is no window, after half an hour away, or when the browser quits.
  */
 import type { Dialogs } from '../../platform/index.ts';
 import type { UpdateStatus } from '../../shared/records.ts';

@@ -1,4 +1,4 @@
-/** Alarms of web apps. They are kept in a file, so those that were due while the browser was closed come at its next start. */
+/** Alarms of web apps. They are stored in a file, so alarms that were due while the browser was closed go off at its next start. */
 import { readJson, writeJsonAtomic } from '../base/files.ts';
 
 export type Alarm = {

@@ -1,4 +1,4 @@
-/** How web apps make themselves heard: alarms, a voice, and one notice that goes along with what is going on. */
+/** How web apps get attention: alarms, a voice, and one notification that follows what is going on. */
 import { join } from 'node:path';
 import { quibDir } from '../base/paths.ts';
 import { ulog } from '../base/ulog.ts';

@@ -1,4 +1,7 @@
-/** The desktop and the browser around them, for the user's own web apps: what needs no grant, since it reaches no files or programs. */
+/**
+ * The desktop and the browser, as the user's own web apps can use them. None of this needs a permission, because it reaches no files or
+ * programs.
+ */
 import type { Contents } from '../../platform/index.ts';
 import { searchEngine } from '../accounts/index.ts';
 import { http } from '../base/http.ts';

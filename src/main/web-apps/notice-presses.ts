@@ -1,4 +1,4 @@
-/** What becomes of a press on an app's notice, when the page that showed it may have gone. */
+/** Handles clicks on an app's notification, even if the page that showed it is gone. */
 import type { NoticePress } from '../../shared/calls/apps/desktop.ts';
 import type { Caller } from '../calls/index.ts';
 import { showSite } from '../notices/index.ts';

@@ -1,7 +1,4 @@
-/**
- * A window whose own page hangs takes neither clicks nor keys. So the question whether to wait or to load it again stands in a window of
- * its own.
- */
+/** A window whose own page hangs accepts neither clicks nor keys. So a separate window asks whether to wait or to reload it. */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ShellWindowContext } from '../shell/index.ts';
 

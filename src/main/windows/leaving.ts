@@ -1,6 +1,6 @@
 /**
- * What the user typed into a window's pages is not thrown away with the window without a question. The chrome page asks the
- * pages, and then the user. Where no page can have anything to lose, nobody is asked.
+ * Asks before a window closes with something that the user has typed into its pages. The chrome page asks the pages, and then the user.
+ * If no page can have anything to lose, nobody is asked.
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Contents, isPageGone, OWN_WORLD, type Window } from '../../platform/index.ts';

@@ -1,6 +1,6 @@
 /**
- * Keeps what people write in pages, for the case that a page ends without their doing: its process or the whole engine crashes, it hangs and
- * is loaded anew, or the system ends the browser. The next page of the same tab at the same address gets it back.
+ * Keeps what people type in pages, in case a page ends without their doing: its process or the whole engine crashes, it hangs and is
+ * reloaded, or the system ends the browser. The next page of the same tab at the same address gets it back.
  */
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';

@@ -1,6 +1,7 @@
 /**
- * What stands in an account's pages, for those that show the same tabs after them: a window may close before the others, and the system may
- * end the browser without asking anybody. For the next start it is sealed with the keyring's key; without a keyring nothing is written.
+ * What someone has typed in an account's pages, for those that show the same tabs later: a window may close before the others, and the
+ * system may end the browser without asking anyone. For the next start, it is encrypted with the keyring's key; without a keyring,
+ * nothing is written.
  */
 import type { Secrets } from '../../platform/index.ts';
 import type { WrittenField } from '../../shared/writing.ts';

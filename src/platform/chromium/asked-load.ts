@@ -1,7 +1,7 @@
 /**
- * The load that was asked for last. Where another document comes in just that moment, Chromium 156 waits for ever until the document before it
- * agrees to go: who follows a link and then wants to go elsewhere would stay where the link leads. A stop ends that, and the load is asked for
- * again.
+ * The load that was requested last. If another document arrives at that very moment, Chromium 156 waits forever for the previous
+ * document's permission to leave: someone who follows a link and then wants to go elsewhere would be stuck where the link leads.
+ * Stopping the load ends that, and it is requested again.
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Fields, Send } from './connection.ts';

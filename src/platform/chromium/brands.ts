@@ -1,7 +1,7 @@
 /**
- * What pages are told of the browser. Chromium 156 names the embedding in each request and to each script, and sign-in pages turn such
- * browsers away. So each page is told what an ordinary one is told: its own words without that name. They are read from the first page
- * after an update of the engine, and kept with its profile.
+ * What pages are told about the browser. Chromium 156 names the embedding in each request and to each script, and sign-in pages turn
+ * such browsers away. So each page is told what it would hear from an ordinary Chromium: the engine's own words without that name. They
+ * are read from the first page after an update of the engine, and stored with its profile.
  */
 import { OWN_WORLD } from '../contents.ts';
 import type { Fields } from './connection.ts';

@@ -1,8 +1,7 @@
 /**
- * Certificates that the engine does not accept. It refuses the load and shows a page of its own, which knows the certificate
- * that the engine was shown and can let exactly that one pass (156): what is judged and what is let through are the same. The
- * engine keeps the answer for the host, in memory and for the partition alone. What a page loads from elsewhere is not asked
- * about.
+ * Certificates that the engine does not accept. It refuses the load and shows its own page, which knows the certificate in question and
+ * can let exactly that one pass (156). So the certificate that the user judges is the one that is let through. The engine remembers the
+ * answer for the host, in memory and only for the partition. For anything that a page loads from elsewhere, nobody is asked.
  */
 import { createHash, X509Certificate } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';

@@ -1,4 +1,4 @@
-/** The modules that the engine loads beside itself, by their ids, as far as the system has brought some. */
+/** The extra modules that the engine loads, by their ids, if the system has brought some. */
 import { readFile, readlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 

@@ -1,6 +1,6 @@
 /**
- * The few cookies that must be readable while no page of their partition lives, above all the sign-in cookie. Kept sealed
- * with the key from the desktop's keyring; without a keyring they are known only as long as this process runs.
+ * The few cookies that have to be readable while their partition has no live page, above all the sign-in cookie. They are encrypted with
+ * the key from the desktop's keyring; without a keyring, they are only known for as long as this process runs.
  */
 import type { Secrets } from '../desktop.ts';
 import type { Cookie } from '../session.ts';

@@ -1,6 +1,6 @@
 /**
- * The cookies of one partition. The engine hands them out only through a live page in it, and tells nobody when one
- * changes: the service's own are compared whenever a page may have changed them.
+ * The cookies of one partition. The engine only provides them through a live page in it, and reports no changes, so the service's own
+ * cookies are compared whenever a page may have changed them.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { PageGone } from '../errors.ts';

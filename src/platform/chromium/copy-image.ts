@@ -1,4 +1,4 @@
-/** Puts the picture at a point of a page on the clipboard, also one that the page itself may not read. */
+/** Copies the picture at a point of a page to the clipboard, even one that the page itself can't read. */
 import { OWN_WORLD } from '../contents.ts';
 import type { RunOnPage } from '../desktop/engine-page.ts';
 import type { Page } from './page.ts';

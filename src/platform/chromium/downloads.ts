@@ -1,6 +1,6 @@
 /**
- * Downloads. The engine writes each into a folder of ours under a random name; only a complete file that nobody refused
- * moves to its place, and it never replaces another one.
+ * Downloads. The engine writes each file into a folder of ours, under a random name. Only a complete file that nobody has refused is
+ * moved to its destination, and it never replaces another file.
  */
 import { mkdirSync, rmSync } from 'node:fs';
 import { rm, statfs } from 'node:fs/promises';

@@ -1,6 +1,6 @@
 /**
- * Of all parts the engine takes longest to come up, so the launcher of an installed copy (launcher.sh) starts it before this process, as it
- * was started the last time. When this process wants another start, it ends that engine and starts its own.
+ * The engine takes longer to start than everything else, so the launcher of an installed copy (launcher.sh) starts it before this
+ * process, with the same command as last time. If this process needs a different command, it ends that engine and starts its own.
  */
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { Socket } from 'node:net';

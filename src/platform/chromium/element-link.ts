@@ -1,4 +1,4 @@
-/** Ties a page to its element: what happens goes there, and what only the element can do is asked of it. */
+/** Connects a page to its element: reports to the element what happens, and asks it for what only the element can do. */
 import { GUEST_PORT, type GuestState } from '../../shared/guest-wire.ts';
 import { PageGone } from '../errors.ts';
 import type { Stacks } from '../../shared/past.ts';

@@ -1,6 +1,6 @@
 /**
- * Keeps one engine running and opens the app's windows in it. An engine that ends by itself is started again; one that
- * does so time after time is given up.
+ * Keeps one engine running and opens the app's windows in it. An engine that ends by itself is restarted, unless this happens again and
+ * again.
  */
 import { rmSync } from 'node:fs';
 import { EngineError, EngineGone } from '../errors.ts';

@@ -1,4 +1,4 @@
-/** The engine's profile: whose it is at the moment, and what has to be in it before the engine starts. */
+/** The engine's profile: who is using it, and what has to be in it before the engine starts. */
 import {
   existsSync,
   lstatSync,

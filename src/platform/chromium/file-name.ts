@@ -1,4 +1,4 @@
-/** What a server calls the file that it sends, by its header "content-disposition". It is a stranger's word. */
+/** What a server calls the file that it sends, according to its "content-disposition" header. The name can't be trusted. */
 const PARAMETER = /;\s*([\w*-]+)\s*=\s*(?:"((?:[^"\\]|\\.)*)"|([^;]*))/g;
 
 export function fileNameIn(disposition: string): string | undefined {

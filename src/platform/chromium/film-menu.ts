@@ -1,6 +1,6 @@
 /**
- * "Picture in picture" in a film's own menu. Chromium 156 offers it in embedded pages and then does nothing. The menu is the engine's,
- * where no script of a page finds it; only the engine's tools hand it out.
+ * "Picture in picture" in a video's own menu. Chromium 156 offers it in embedded pages and then does nothing. The menu belongs to the
+ * engine, so no script of a page can find it; only the engine's developer tools provide it.
  */
 import { FILM_POINTED_AT } from '../../shared/page-questions.ts';
 import type { PageChannels } from './channels.ts';

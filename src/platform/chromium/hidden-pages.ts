@@ -1,4 +1,4 @@
-/** Pages that nobody sees. The engine embeds pages of a session only in windows, so they live unseen in one that is there. */
+/** Hidden pages. The engine only embeds a session's pages in windows, so they are hidden inside an existing one. */
 import { GUEST_NAME } from '../../shared/guest-wire.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import { isPageGone, PageGone } from '../errors.ts';

@@ -1,4 +1,4 @@
-/** Which letter stands on which key. Chromium 156 tells embedded pages of no key at all, so the window's own page is asked. */
+/** Which letter is on which key. Chromium 156 tells embedded pages nothing about the keyboard, so the window's own page is asked. */
 import { KEYBOARD_LAYOUT } from '../../shared/page-questions.ts';
 import type { PageChannels } from './channels.ts';
 

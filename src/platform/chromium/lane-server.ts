@@ -1,6 +1,6 @@
 /**
- * Where documents reach us with what is too much for the engine's own connection. It listens before the engine starts, since that
- * must be told the port: else it would keep pages of the internet from this machine.
+ * Where documents reach us with messages that are too large for the engine's own connection. It listens before the engine starts,
+ * because the engine has to be told the port. Otherwise, it would keep pages from the internet away from this computer.
  */
 import type { Server } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';

@@ -1,6 +1,6 @@
 /**
- * Turns the engine's events about a page's main frame into loads as everybody relies on them: each event in its place, with
- * address, history and loading already right inside it, and none for the engine's own error page and its retries.
+ * Turns the engine's events about a page's main frame into loads that everyone can rely on: each event comes at the right moment, with
+ * address, history, and loading state already correct, and there are none for the engine's own error page and its retries.
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import { tabUrl } from '../../shared/history-url.ts';

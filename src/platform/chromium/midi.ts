@@ -1,6 +1,6 @@
 /**
- * Musical instruments. The engine gives them to an embedded page only when its site may have them everywhere. So it may as long
- * as a page is open that the user has allowed them; every other one asks by way of us first.
+ * MIDI devices. The engine only gives them to an embedded page if its site can have them everywhere. So the site can, for as long as a
+ * page is open that the user has allowed to use them; every other page has to ask through us first.
  */
 import { USE_MIDI } from '../../shared/page-questions.ts';
 import type { PageChannels } from './channels.ts';

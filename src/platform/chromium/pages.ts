@@ -1,4 +1,4 @@
-/** All live pages by their number, and the engine's events led to the page they belong to. */
+/** All live pages by their number. Passes the engine's events on to the page that they belong to. */
 import { HOST_WORLD } from '../../shared/host-wire.ts';
 import { fromEngineAddress } from '../../shared/own-address.ts';
 import type { Contents, ContentsRegistry, PageOver } from '../contents.ts';

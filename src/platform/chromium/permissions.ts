@@ -1,4 +1,4 @@
-/** Who answers when the pages of a session ask for what only the user may grant. Without an answer everything is refused. */
+/** Who answers when a session's pages ask for something that only the user can grant. Without an answer, everything is refused. */
 import { PERMISSION_STATE } from '../../shared/page-questions.ts';
 import type { SitePermState } from '../../shared/records.ts';
 import type { PermissionName, PermissionRequest } from '../session.ts';

@@ -1,6 +1,6 @@
 /**
- * Brings finished files to their folders: whole or not at all, and never in the place of another one. Until a file has its place
- * it waits in a folder of ours, and what a killed browser could not do is done at its next start.
+ * Moves finished files to their folders: completely or not at all, and never over another file. Until then, a file waits in a folder of
+ * ours. What a browser that was killed could not finish, its next start does.
  */
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';

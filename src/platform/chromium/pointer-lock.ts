@@ -1,4 +1,7 @@
-/** Pages that want the mouse or Escape for themselves. Their element locks it once the user has allowed it, and tells what it does then. */
+/**
+ * Pages that want the mouse or Escape for themselves. Their element locks it once the user has allowed that, and reports what happens
+ * then.
+ */
 import {
   FREE_POINTER,
   KEEP_ESCAPE,

@@ -1,6 +1,6 @@
 /**
- * Windows that pages open. The engine shows the new page before the element tells of the wish; the open policy judges, and
- * the chrome page then floats the page over its opener.
+ * Windows that pages open. The engine shows the new page before the element reports the request. The open policy decides, and the chrome
+ * page then floats the page over its opener.
  */
 import { GUEST_NAME } from '../../shared/guest-wire.ts';
 import { reachedFrom } from '../../shared/own-address.ts';

@@ -1,6 +1,6 @@
 /**
- * What is said to one document, and in its order: by the engine's own connection as long as it is little, and by a socket once it
- * is much. The engine would take seconds for megabytes, and meanwhile hand over nothing else.
+ * Everything that is sent to one document, in order: over the engine's own connection as long as it is little, and over a socket once it
+ * is a lot. The engine would take seconds for megabytes, and deliver nothing else in the meantime.
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import { LONG_TEXT } from '../../shared/host-wire.ts';

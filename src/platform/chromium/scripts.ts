@@ -1,4 +1,4 @@
-/** Scripts and styles that we put into a page's main frame. Whoever waits for one is told when its document leaves. */
+/** Scripts and styles that we add to a page's main frame. Anyone waiting for a result is told when its document goes away. */
 import { HOST_WORLD } from '../../shared/host-wire.ts';
 import { OWN_WORLD } from '../contents.ts';
 import { PageGone } from '../errors.ts';

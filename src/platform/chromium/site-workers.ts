@@ -1,6 +1,6 @@
 /**
- * The service workers of sites, which the engine starts for their pages alone. It shows those of a partition to whoever speaks to a
- * page of it, and can be told to start one (seen in 156; "ServiceWorker.deliverPushMessage" is accepted, and nothing arrives).
+ * The service workers of sites, which the engine only starts for their pages. It shows a partition's workers to anyone who is connected
+ * to a page of it, and can be told to start one (seen in 156; "ServiceWorker.deliverPushMessage" is accepted, but nothing arrives).
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { WorkerOrder, WorkerWish } from '../../shared/site-worker.ts';

@@ -1,7 +1,7 @@
 /**
- * The pages that a tab has been to and can go back to. The engine knows those since it shows the tab. What lay before and
- * behind them, before the tab slept or the program ended, is known here alone: a step there loads that one page, and the
- * engine begins its own list anew with it.
+ * The pages that a tab has been to and can go back to. The engine knows those since it started showing the tab. The ones from before the
+ * tab slept or the program ended are only known here: going to one loads that single page, and the engine starts its own list again from
+ * there.
  */
 import { tabUrl } from '../../shared/history-url.ts';
 import { fromEngineAddress } from '../../shared/own-address.ts';

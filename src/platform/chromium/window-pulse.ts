@@ -1,4 +1,4 @@
-/** A window's own page is asked for a sign of life now and then. Its guests it asks itself. */
+/** Checks now and then whether a window's own page still responds. That page checks its guests itself. */
 import type { Page } from './page.ts';
 
 const PERIOD_MS = 5000;

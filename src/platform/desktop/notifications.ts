@@ -1,4 +1,4 @@
-/** Notices of the desktop. They are shown by its notification service, or not at all. */
+/** Desktop notifications. They are shown by the desktop's notification service, or not at all. */
 import type { NoteOptions, Notifications } from '../desktop.ts';
 import { Emitter } from '../events.ts';
 import { type Bus, Variant } from './bus.ts';

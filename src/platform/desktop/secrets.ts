@@ -1,4 +1,4 @@
-/** Texts sealed with one random key that only the system's keyring keeps. Without a keyring nothing can be sealed. */
+/** Encrypts texts with one random key that only the system's keyring keeps. Without a keyring, nothing can be encrypted. */
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import type { Secrets } from '../desktop.ts';
 import { type Bus, Variant } from './bus.ts';

@@ -1,4 +1,4 @@
-/** The few things that the desktop's X server is asked, in its own words. Under Wayland no program may ask them. */
+/** The few things that we ask the desktop's X server, in its own protocol. Under Wayland, no program can ask them. */
 import { readFileSync } from 'node:fs';
 import { connect, type Socket } from 'node:net';
 import { homedir } from 'node:os';

@@ -1,4 +1,4 @@
-/** How the client looked the last time, so that its window does not flash in another theme or size. The client writes that file. */
+/** How the client looked last time, so that its window does not flash in another theme or size. The client writes that file. */
 import { readJson } from '../../main/base/files.ts';
 import type { ThemePalette } from '../window-wire.ts';
 

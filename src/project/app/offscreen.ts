@@ -1,4 +1,4 @@
-/** Pages in an engine of their own, which nobody sees: the sidecar has them drawn, or runs a script in them. None shares anything with another. */
+/** Hidden pages in a separate engine. The sidecar has them drawn or runs a script in them. None of them shares anything with another. */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { OpenUnseen, UnseenBrowser, UnseenPage } from '../../platform/index.ts';
 

@@ -1,4 +1,4 @@
-/** The tokens that providers gave, sealed one by one with the system's keyring. The client and the sidecar share them. */
+/** The tokens that providers have issued, each encrypted with the system's keyring. The client and the sidecar share them. */
 import { readJson, writeJsonAtomic } from '../../main/base/files.ts';
 import type { Secrets } from '../../platform/index.ts';
 

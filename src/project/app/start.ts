@@ -1,4 +1,7 @@
-/** A program of its own, `npm run project`: windows in which people build their apps. The browser never starts it, and shares nothing with it but the user's folder. */
+/**
+ * A separate program, `npm run project`: windows in which people build their apps. The browser never starts it, and shares nothing with
+ * it except the user's folder.
+ */
 import { join, resolve } from 'node:path';
 import { createPlatform } from '../../main/app/platform.ts';
 import { Quit } from '../../main/app/quit.ts';

@@ -1,4 +1,4 @@
-/** The words in which the tables of requests beside this file are written. */
+/** The building blocks for the tables of requests in this folder. */
 import { z } from 'zod';
 
 type Fields = z.ZodRawShape;

@@ -1,7 +1,6 @@
 /**
- * What the project client and the sidecar that works for it say to each other. Each subject has a table of its own beside this
- * file; types and checks on both sides come from there. Nothing in this project runs it: client and sidecar are made elsewhere and
- * take it from here.
+ * What the project client and the sidecar behind it say to each other. Each subject has its own table in this folder, from which both
+ * sides get their types and checks. Nothing in this project runs it: client and sidecar are made elsewhere and import it from here.
  */
 import type { z } from 'zod';
 import { wrongFields } from '../../shared/wrong-fields.ts';

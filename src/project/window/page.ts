@@ -1,4 +1,4 @@
-/** A window for projects: a title row of ours, and below it what is waited for, and then the client. */
+/** A project window: our own title bar, and below it first what the window is waiting for, and then the client. */
 import { createGuestView } from '../../chrome/content/guest-element.ts';
 import type { GuestView } from '../../chrome/content/guest-view.ts';
 import { mayEnd, mayObject } from '../../chrome/content/page-work.ts';

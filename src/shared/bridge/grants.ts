@@ -1,4 +1,4 @@
-/** What web apps may do with this machine. A window of its own shows that, and the frame only opens the window. */
+/** What web apps can do with this computer. A separate window shows that; the frame only opens the window. */
 import { accountWindows, request } from './declared.ts';
 
 export const grantsBridge = {

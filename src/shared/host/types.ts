@@ -1,6 +1,6 @@
 /**
- * What tools need of the machine that they work on. They are handed a host and reach for nothing else, so that the same tool runs in a
- * program of ours, which may do everything, and in a page of a web app, where each step is judged by what the user has granted.
+ * What tools need from the computer that they work on. They are given a host and use nothing else, so that the same tool runs both in a
+ * program of ours, which can do everything, and in a page of a web app, where each step is checked against what the user has granted.
  */
 import type { HostDirent, HostDiskSpace, HostStat } from '../calls/apps/fs.ts';
 

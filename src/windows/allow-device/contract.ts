@@ -1,4 +1,4 @@
-/** Another device wants the account's key. Whoever closes the window has not allowed it. */
+/** Another device asks for the account's key. Closing the window denies the request. */
 export type AllowDevice = {
   name: 'allow-device';
   given: {

@@ -1,4 +1,4 @@
-/** A program that believes to have a screen and a keyboard of its own. */
+/** A program that thinks it has its own screen and keyboard. */
 export type Terminal = {
   name: 'terminal';
   given: null;

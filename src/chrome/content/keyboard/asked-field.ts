@@ -1,7 +1,7 @@
 /**
- * A field of the frame that somebody has asked for by key: the address field, the find bar, the picker of a split. Until the engine has
- * moved the keyboard there, the page that was left hears what is typed for the field and sends it after us, or no element of the frame
- * gets it. Keys of all ways can cross, so each is put where it belongs by the time of its press.
+ * A field of the frame that a key has opened: the address field, the find bar, the picker of a split. Until the engine has moved the
+ * keyboard there, what is typed for the field goes to the page that was left, which sends it here, or to no element of the frame at all.
+ * These keys can arrive in any order, so each is inserted according to the time it was pressed.
  */
 import { flushSync } from 'react-dom';
 import { host } from '#host';

@@ -1,8 +1,8 @@
 /**
- * Who has the keyboard: this document, or the page in one of its guest elements. Chromium 156 moves it in steps that cross each
- * other when both sides ask at the same moment. Then each believes that the other has it: the guest's element is the active one
- * here, yet keys come to this document and would go nowhere. The same happens for the milliseconds of every move. Such keys are
- * sent after the page. One that follows within those milliseconds may be there first; nothing short of holding every key helps.
+ * Who has the keyboard: this document, or the page in one of its guest elements. Chromium 156 moves it in steps that can cross if both
+ * sides ask at the same moment. Then each believes that the other has it: the guest's element is the active one here, yet keys come to
+ * this document and would be lost. The same happens for a few milliseconds during every move. Such keys are sent on to the page. A key
+ * that follows within those milliseconds may get there first; only holding back every key would prevent that.
  */
 
 import { FIELDS } from './written.ts';

@@ -1,6 +1,6 @@
 /**
- * Keeps track of a page in which the user asked for the address field or another tab. What is typed next may still go to that page,
- * and comes here by a longer way than what the frame hears itself: on a slow machine "Enter" was here before the address.
+ * Keeps track of a page in which the user asked for the address field or for another tab. What is typed next may still go to that page,
+ * and takes longer to get here than what the frame hears itself: on a slow machine, "Enter" arrived before the address.
  */
 
 /** A page that hangs never says that it has told all, so it is waited for no longer than this. */

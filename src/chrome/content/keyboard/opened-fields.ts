@@ -1,4 +1,4 @@
-/** The fields of the frame that commands open, each known by its command, and what is typed for one that is not drawn yet. */
+/** The fields of the frame that commands open, each known by its command, and what is typed for a field that is not drawn yet. */
 import { passedOn, type TimedKey } from '../../../shared/page-key.ts';
 import { sharedTime } from '../../../shared/press-time.ts';
 import { AskedField, type FieldOptions } from './asked-field.ts';

@@ -1,6 +1,6 @@
 /**
- * A page that is part of the frame, such as the chat, and was asked for by the user: what they type next is for it. Until it has a
- * field for that the frame takes the keyboard, and keeps what is typed.
+ * A page inside the frame, such as the chat, that the user has asked for: whatever they type next is meant for it. Until it has a text
+ * field, the frame takes the keyboard and keeps what is typed.
  */
 import { passedOn, type TimedKey } from '../../../shared/page-key.ts';
 import { pastTime, sharedTime } from '../../../shared/press-time.ts';

@@ -1,4 +1,4 @@
-/** Whether somebody writes in a text field of the frame. A field that merely still has the keyboard keeps nobody waiting. */
+/** Whether someone is typing in a text field of the frame. A field that only still has the keyboard holds nothing up. */
 
 /** Where text is written. */
 export const FIELDS =

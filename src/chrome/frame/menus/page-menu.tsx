@@ -1,4 +1,4 @@
-/** The menus of visited pages and of the frame's own text, made from what the engine says about the clicked place. */
+/** The menus of visited pages and of the frame's own text fields, built from what the engine says about the place that was clicked. */
 import { host } from '#host';
 import {
   ArrowLeft,

@@ -1,4 +1,4 @@
-/** Suggestions of a search service, which get to see what is typed and therefore need the user's consent. */
+/** Suggestions from a search service. The service gets to see what is typed, so the user has to agree first. */
 import { host } from '#host';
 import { useEffect, useState } from 'react';
 import { settings } from '../../state/boot-record.ts';

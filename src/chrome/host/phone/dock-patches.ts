@@ -1,4 +1,6 @@
-/** The app's lists of tabs, apps and groups as the frame's store has them, with the notices that wait for each counted. */
+/**
+ * Converts the app's lists of tabs, apps, and groups into those of the frame's store, with the number of notifications waiting for each.
+ */
 import type { ChromeTab, DockApp, TabGroup } from '../../../shared/records.ts';
 import type { NativeDockRecord, NativePendingPush, NativeTabRecord } from './native.ts';
 

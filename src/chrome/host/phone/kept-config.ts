@@ -1,6 +1,6 @@
 /**
- * The frame's settings on a phone. The app knows that of the ad blocker and which groups are folded in it; what the user does with the
- * sections of the drawer the page keeps itself.
+ * The frame's settings on a phone. The app knows the ad blocker's setting and which groups are collapsed; the page itself remembers what
+ * the user does with the sections of the drawer.
  */
 import { defaultConfig, isSectionCollapsed, withSectionCollapsed } from '../../../shared/chrome-config.ts';
 import type { ChromeConfig } from '../../../shared/records.ts';

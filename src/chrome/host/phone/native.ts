@@ -1,4 +1,4 @@
-/** What a phone's app puts into the page as the global `browser`: methods that it may lack, and lists of which it tells. */
+/** What a phone's app puts into the page as the global `browser`: methods, any of which may be missing, and lists that it sends. */
 export type NativeTabRecord = {
   id: string | number;
   /** The app or group that the tab belongs to. */

@@ -1,6 +1,6 @@
 /**
- * What the page stored under the address that it had in an older version of the app. The app reads that and hands it over; it is
- * taken once, key by key, and never put over anything newer.
+ * What the page stored under the address that it had in an older version of the app. The app reads it and passes it on. It is taken over
+ * once, key by key, and never replaces anything newer.
  */
 type Keys = Pick<Storage, 'getItem' | 'setItem'>;
 export type OriginMigrationResult = {

@@ -1,4 +1,4 @@
-/** The lists that the phone's app keeps and tells whole after each change. Removing from them is a wish that goes back to it. */
+/** The lists that the phone's app keeps and sends as a whole after each change. To remove something from them, the frame asks the app. */
 import { bookmarkSafeUrl, historySafeUrl } from '../../../shared/history-url.ts';
 import { tell } from '../vantle.ts';
 

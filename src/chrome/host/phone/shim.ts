@@ -1,4 +1,4 @@
-/** `vantle` over what the phone's app offers: the frame asks and hears here as it does from our main process. */
+/** `vantle`, built on what the phone's app offers, so that the frame can use it as it uses our main process. */
 import type { ExtensionListState } from '../../../shared/records.ts';
 import type { Host } from '../host.ts';
 import { appsPatch, attributePushes, groupsPatch, isDockApp, isGroup, tabsPatch } from './dock-patches.ts';

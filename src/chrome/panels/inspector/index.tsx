@@ -1,4 +1,4 @@
-/** Looks into the page of the tab on screen: what it says, what it loads, what it is made of and what it keeps. */
+/** Inspects the page of the visible tab: what it logs, what it loads, what it is made of, and what it stores. */
 import { type ComponentType, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { inspectSourceState, onInspectSourceTold, wantInspectSource } from '../../state/inspect-source.ts';
 import { useStore } from '../../state/store-context.ts';

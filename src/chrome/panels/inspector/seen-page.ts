@@ -1,4 +1,4 @@
-/** What the inspector has heard of one tab's page, kept while the panel is open. */
+/** What the inspector knows about one tab's page, kept while the panel is open. */
 import { createContext, useContext, useEffect, useState, useSyncExternalStore } from 'react';
 import type { RefusalCode } from '../../../shared/calls/declared.ts';
 import type { ConsoleEntry, Evaluated, NetworkEntry } from '../../../shared/inspected.ts';

@@ -1,4 +1,4 @@
-/** The account's saved logins. They come without their passwords; whatever needs one is asked about in a native box. */
+/** The account's saved logins. They arrive without their passwords; a native dialog asks the user before anything that needs one. */
 import { Ellipsis, KeyRound, Plus, Search } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { CredentialMetadata } from '../../../shared/bridge/passwords.ts';

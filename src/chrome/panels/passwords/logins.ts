@@ -1,4 +1,4 @@
-/** What the panel asks the vault, and how an answer reads. */
+/** What the panel asks the vault, and how the answers are worded. */
 import { useCallback, useLayoutEffect, useRef, useState } from 'react';
 import type { CredentialMetadata } from '../../../shared/bridge/passwords.ts';
 import type { RouteAnswer } from '../../../shared/bridge/bridge-port-protocol.ts';

@@ -1,4 +1,4 @@
-/** Takes logins out of the vault and into it. This page only gets to know passphrases and counts. */
+/** Exports logins from the vault and imports them. This page only ever sees passphrases and counts. */
 import { useState } from 'react';
 import type { PasswordImportPreview } from '../../../shared/bridge/passwords.ts';
 import { Field, PanelForm } from './form.tsx';

@@ -1,4 +1,7 @@
-/** The screen of the phone that the frame is tried on: the pages, the drawer over them, and beside it what the frame asks for. */
+/**
+ * The screen of the phone on which the frame can be tried: the pages, the drawer over them, and next to it everything that the frame
+ * asks for.
+ */
 import type { Native } from '../../host/phone/native.ts';
 import { type Call, createNativeApp } from './native-app.ts';
 import './stand-in.css';

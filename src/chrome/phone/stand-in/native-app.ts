@@ -1,6 +1,6 @@
 /**
- * Stands for the phone's app while the frame is worked on: it keeps tabs, apps and groups in memory, shows pages in frames, and
- * tells its lists as the real one does.
+ * Simulates the phone's app during development: it keeps tabs, apps, and groups in memory, shows pages in frames, and sends its lists
+ * like the real one.
  */
 import type { Native, NativeDockRecord, NativeTabRecord } from '../../host/phone/native.ts';
 

@@ -1,4 +1,4 @@
-/** What a page says, what goes wrong in it, and what the engine has to say about it. */
+/** The messages and errors of a page, and what the engine has to say about it. */
 import type { ConsoleEntry, SeenValue } from '../../../shared/inspected.ts';
 import { fromEngineAddress } from '../../../shared/own-address.ts';
 import type { Fields } from '../connection.ts';

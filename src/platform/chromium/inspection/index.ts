@@ -1,6 +1,6 @@
 /**
- * A look into a page through a session of its own, so that nothing of it mixes with what the browser itself does there, and all
- * of it ends at once: watching, marks in the page, a slowed network.
+ * Inspects a page through a separate session, so that nothing of it mixes with what the browser itself does there, and everything ends
+ * at once: watching, highlights in the page, a slowed-down network.
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Evaluated, NetworkPreset, Profile, SeenPart } from '../../../shared/inspected.ts';

@@ -1,6 +1,6 @@
 /**
- * The requests of a page, each with what is known of it so far. What it asked for before anybody looked stands in the page's own
- * list of loaded files.
+ * The requests of a page, each with what is known about it so far. Requests from before anyone looked are in the page's own list of
+ * loaded files.
  */
 import type { NetworkEntry, Phases } from '../../../shared/inspected.ts';
 import { fromEngineAddress } from '../../../shared/own-address.ts';

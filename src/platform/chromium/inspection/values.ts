@@ -1,4 +1,4 @@
-/** Values of a page in words. Those with parts keep the session that can be asked for them. */
+/** Values of a page as text. Values with parts keep the session that can be asked for them. */
 import type { SeenValue } from '../../../shared/inspected.ts';
 import type { Fields } from '../connection.ts';
 

@@ -1,4 +1,4 @@
-/** A project of an app can have an account of the system of its own, under which its programs run. */
+/** A project of an app can have its own system account, which its programs run under. */
 import { z } from 'zod';
 import { call, everyKind } from '../declared.ts';
 

@@ -1,6 +1,6 @@
 /**
- * Work of web apps that goes on without a page: a script in a process of its own. A task belongs to the site that started it, whose
- * pages, other tasks and devices find it by its id.
+ * Work of web apps that continues without a page: a script in its own process. A task belongs to the site that started it, whose pages,
+ * other tasks, and devices find it by its id.
  */
 import { z } from 'zod';
 import { call, everyKind, topic } from '../declared.ts';

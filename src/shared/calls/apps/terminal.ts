@@ -1,4 +1,4 @@
-/** Terminals on the user's machine, each in a window of its own. Whoever may run a shell may open one. */
+/** Terminals on the user's computer, each in its own window. An app that can run a shell can open one. */
 import { z } from 'zod';
 import { call } from '../declared.ts';
 
