@@ -186,7 +186,7 @@ if (import.meta.main) {
   const profile = join(root, '.cache/phone');
   mkdirSync(profile, { recursive: true });
   const phone = await openPhone({ profile, switches: process.argv.slice(2) });
-  console.log(`The frame is in ${join(dist, 'phone.html')}. Close the window to end this.`);
+  console.log(`The frame is in ${join(dist, 'phone.html')}. Close the window to quit.`);
   await phone.ended;
   await phone.close();
   process.exit();

@@ -84,7 +84,7 @@ export async function makeRelease({
     const hash = createHash('sha256');
     const [unpacked, size] = [counter(), counter((chunk) => hash.update(chunk))];
     await pipeline(tar.stdout, unpacked.stream, createZstdCompress(), size.stream, createWriteStream(`${archive}.new`));
-    if ((await ended) !== 0) throw new Error('The archive could not be made; tar says why above.');
+    if ((await ended) !== 0) throw new Error('The archive could not be created. See the message from tar above.');
     renameSync(`${archive}.new`, archive);
     const release: Release = {
       kind: 'release',
@@ -136,6 +136,6 @@ if (import.meta.main) {
   const home = process.argv.find((argument) => argument.startsWith('--install='))?.slice('--install='.length);
   if (home) {
     await install(archive, home);
-    console.log(`${join(resolve(home), 'quib-vantle')} starts it.`);
+    console.log(`Start it with ${join(resolve(home), 'quib-vantle')}`);
   }
 }

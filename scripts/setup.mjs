@@ -15,24 +15,28 @@ export class Missing extends Error {}
 /** Installs packages when they differ from the lock file. */
 export function installPackages() {
   if (packagesFit()) return;
-  console.log('Installing packages …');
+  console.log('Installing packages…');
   // "ci" empties the folder first, which would pull the packages from under a program that runs from here.
   const command = existsSync(join(root, 'node_modules/.package-lock.json')) ? 'install' : 'ci';
   run(
     'npm',
     [command, '--no-audit', '--no-fund', '--loglevel=error'],
-    'The packages could not be installed; npm says why above.',
+    'The packages could not be installed. See the message from npm above.',
   );
   // Where install scripts are switched off for the whole machine, this package still needs its own.
   if (!existsSync(node))
-    run('npm', ['rebuild', 'node', '--ignore-scripts=false'], 'Node 24 could not be installed; npm says why above.');
-  if (!existsSync(node)) throw new Missing('The package "node" has no program for this machine.');
+    run(
+      'npm',
+      ['rebuild', 'node', '--ignore-scripts=false'],
+      'Node 24 could not be installed. See the message from npm above.',
+    );
+  if (!existsSync(node)) throw new Missing('The package "node" does not support this computer.');
 }
 
 /** Chromium draws every window. Root installs and updates it where apt-get is; anybody else is told what to do. */
 export function installChromium() {
   if (process.env.QUIB_CHROMIUM) return; // the browser's start says what is wrong with that program
-  const command = 'On Debian "sudo apt-get update && sudo apt-get install chromium" does it.';
+  const command = 'On Debian, run "sudo apt-get update && sudo apt-get install chromium".';
   const installed = chromiumVersion();
   if (installed === null) installSystemPackages(['chromium'], `Chromium is missing: please install it. ${command}`);
   else if (installed < oldest)
@@ -71,8 +75,7 @@ export function installTestPrograms() {
   const missing = Object.entries({ ...needed, ...(isRoot && { sudo: 'sudo', setfacl: 'acl' }) })
     .filter(([program]) => !findOnPath(program))
     .map(([, name]) => name);
-  if (missing.length)
-    installSystemPackages(missing, `The tests need ${missing.join(', ')}; please install what is missing.`);
+  if (missing.length) installSystemPackages(missing, `The tests need ${missing.join(', ')}. Please install them.`);
   if (isRoot && spawnSync('id', ['-u', 'quib-tests'], { stdio: 'ignore' }).status !== 0)
     spawnSync('useradd', ['--create-home', 'quib-tests'], { stdio: 'inherit' });
 }
@@ -81,7 +84,7 @@ let listsAreFresh = false;
 
 function installSystemPackages(names, otherwise) {
   if (process.getuid?.() !== 0 || !findOnPath('apt-get')) throw new Missing(otherwise);
-  console.log(`Installing ${names.join(', ')} …`);
+  console.log(`Installing ${names.join(', ')}…`);
   const apt = (...args) =>
     spawnSync('apt-get', ['-qq', '-o', 'Dpkg::Use-Pty=0', ...args], {
       stdio: ['ignore', 'ignore', 'inherit'],
