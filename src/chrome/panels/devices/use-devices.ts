@@ -56,7 +56,7 @@ function followTabs(sessionId: string, show: (now: { tabs: DeviceTab[]; error: s
   };
 }
 
-/** As in the sidebar there: the apps with their tabs, then the groups, then the others. */
+/** As in the sidebar there. `apps` holds its apps, its groups and the list of loose tabs, in their order. */
 export function inOrder(tabs: Map<string, DeviceTab>, apps: DeviceSnapshot['apps']): DeviceTab[] {
   const places = new Map(apps.map(({ id }, place) => [id, place]));
   const placeOf = ({ app }: DeviceTab) => places.get(app) ?? apps.length;
