@@ -69,7 +69,12 @@ function drawNoneOpen(): void {
   const start = make('button', { type: 'button', textContent: 'New chat', onclick: showNew });
   body.classList.toggle('open', Boolean(share));
   main.replaceChildren(
-    make('div', { className: 'head' }, make('h1', { textContent: share ? 'Who should see this page?' : 'Chats' })),
+    make(
+      'div',
+      { className: 'head' },
+      // the list beside it has that title already
+      ...(isListed ? [make('h1', { textContent: share ? 'Who should see this page?' : 'Chats' })] : []),
+    ),
     trouble,
     ...(share ? [make('div', { className: 'place' }, pageCard(share, { drop }))] : []),
     isListed
