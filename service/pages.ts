@@ -90,9 +90,11 @@ const pages: Answers = {
   ...brand,
 };
 
+/** The mark that the browser's frame has too. */
 const brandIcon =
-  '<svg xmlns="http://www.w3.org/2000/svg" width="192" height="192" viewBox="0 0 48 48"><path fill="#f50" d="M0 0h48v48H0z"/>' +
-  '<g fill="none" stroke="#fff" stroke-width="5"><circle cx="23" cy="23" r="10"/><path d="M28 28l8 8"/></g></svg>';
+  '<svg xmlns="http://www.w3.org/2000/svg" width="192" height="192" viewBox="0 0 96 96"><path fill="#f50" d="M0 0h96v96H0z"/>' +
+  '<path fill="#fff" fill-rule="evenodd" d="M49 33V28h10v46H48V59a15 18 0 1 1 1-26M40.5 35.5a7.5 10 0 1 0 0 20 7.5 10 0 1 0 0-20"/>' +
+  '<path fill="#0b0a0d" d="M64 53h10v10H64z"/></svg>';
 
 /** A name is enough here, so it must be the person's own browser that tells it. */
 async function signIn(call: Call): Promise<boolean> {
