@@ -57,6 +57,7 @@ byId('keyboard').onclick = () => {
 };
 drawer.addEventListener('load', () => {
   (drawer.contentWindow as unknown as { browser: Native }).browser = app.native;
+  drawer.contentWindow!.addEventListener('contextmenu', (event) => event.preventDefault()); // a phone's app has no menu of the engine's
 });
 drawer.src = 'phone.html';
 app.start();
