@@ -6,7 +6,7 @@ import { lastWords, opened } from './state.ts';
 
 const ICONS = {
   back: 'm15 18-6-6 6-6',
-  more: 'M5 12h.01M12 12h.01M19 12h.01',
+  more: 'M4 12a1 1 0 1 0 2 0 1 1 0 1 0-2 0M11 12a1 1 0 1 0 2 0 1 1 0 1 0-2 0M18 12a1 1 0 1 0 2 0 1 1 0 1 0-2 0',
   add: 'M5 12h14M12 5v14',
   away: 'M18 6 6 18M6 6l12 12',
 };
