@@ -1,34 +1,22 @@
 /**
- * What the page sends to servers by itself. The engine tells it of no answer that nobody reads and nobody may store (seen in 156), as that
- * to an editor which saves and looks at the status alone. The element that shows the page knows of those.
+ * What the page sends to servers by itself and wants an answer to; beacons count its visitors. The engine tells it of no answer that nobody
+ * reads and nobody may store (seen in 156), as that to an editor which saves and looks at the status alone. The element that shows the page
+ * knows of those.
  */
 import { REFUSED, type Sent } from '../shared/guest-wire.ts';
-import { sharedTime } from '../shared/press-time.ts';
+import { SAME_PRESS_MS, sharedTime } from '../shared/press-time.ts';
 import { report } from './report.ts';
 
-let isExpected = false;
-
-/** From now on nothing is missed. That takes a moment, so whoever waits for a certain request says so before. */
-export function expectSent(): void {
-  if (!isExpected) report('quib:expects-sent');
-  isExpected = true;
-}
-
-/** Here `at` is of the document's own clock. Some is told twice. Returns the way to stop. */
-export function hearSent(hear: (sent: Sent) => void): () => void {
-  expectSent();
-  const observer = new PerformanceObserver((list) => {
+/** Here `at` is of the document's own clock. Some is told twice. What is sent in the first moment may be missed. */
+export function hearSent(hear: (sent: Sent) => void): void {
+  new PerformanceObserver((list) => {
     for (const { initiatorType, startTime, responseStatus } of list.getEntries() as PerformanceResourceTiming[])
-      if (/^(fetch|xmlhttprequest|beacon)$/.test(initiatorType))
-        hear({ at: startTime, isBeacon: initiatorType === 'beacon', isRefused: responseStatus >= REFUSED });
+      if (/^(fetch|xmlhttprequest)$/.test(initiatorType)) hear({ at: startTime, isRefused: responseStatus >= REFUSED });
+  }).observe({ type: 'resource' });
+  quibHost.on('quib:sent', (told) => {
+    const { at, isRefused } = told as Sent;
+    // The window's clock may be behind, and a page may send something at the very press.
+    hear({ at: at - sharedTime(0) + SAME_PRESS_MS, isRefused });
   });
-  observer.observe({ type: 'resource' });
-  const stop = quibHost.on('quib:sent', (told) => {
-    const sent = told as Sent;
-    hear({ ...sent, at: sent.at - sharedTime(0) });
-  });
-  return () => {
-    observer.disconnect();
-    stop();
-  };
+  report('quib:expects-sent');
 }

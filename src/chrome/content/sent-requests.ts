@@ -7,7 +7,7 @@ import { sharedTime } from '../../shared/press-time.ts';
 
 /** The engine's own way to an element's requests. */
 export type Requests = { createWebRequestInterceptor(options: object): EventTarget };
-type Told = Event & { request: { id: string; method: string; type: string }; response?: { statusCode: number } };
+type Told = Event & { request: { id: string; method: string }; response?: { statusCode: number } };
 
 const ONLY_ASKS = /^(GET|HEAD|OPTIONS)$/;
 
@@ -24,11 +24,11 @@ export function watchSent(requests: Requests, tell: (sent: Sent) => void): () =>
     }
     underway.delete(request.id);
     if (at !== undefined && response && type === 'responsestarted')
-      tell({ at, isBeacon: request.type === 'ping', isRefused: response.statusCode >= REFUSED });
+      tell({ at, isRefused: response.statusCode >= REFUSED });
   };
   const interceptor = requests.createWebRequestInterceptor({
     urlPatterns: ['*://*/*'],
-    resourceTypes: ['xmlhttprequest', 'ping'],
+    resourceTypes: ['xmlhttprequest'],
     blocking: false,
   });
   const types = ['beforerequest', 'responsestarted', 'erroroccurred'];

@@ -3,7 +3,7 @@
  * never wait for the answer, and none of their own steps is delayed.
  */
 import { LOGIN_TAKEN, LOGIN_TYPED, NAME_TYPED, SIGNUP_FIELD, type TypedLogin } from '../../shared/page-logins.ts';
-import { expectSent, hearSent } from '../sent.ts';
+import { hearSent } from '../sent.ts';
 import { isSecret, isSeen, noteTyped, signupField, uncovered } from './fields.ts';
 import { isName, type Typed, typedLogin, typedName } from './typed.ts';
 
@@ -12,6 +12,7 @@ const ANSWER_MS = 15_000;
 const LOOK_MS = 250;
 /** The engine may tell of a request after the page has acted on its answer. */
 const LATE_MS = 2000;
+const MOST_REQUESTS = 100;
 const BUTTONS =
   'button, input[type=submit], input[type=button], input[type=image], [role=button], a:not([href]), a[href^="#"], a[href^="javascript:"]';
 
@@ -33,7 +34,7 @@ export function watchLogins(): void {
       noteTyped(field);
       if (isTyped || !(isSecret(field) || isName(field))) return;
       isTyped = true;
-      expectSent();
+      hearRequests();
     },
     true,
   );
@@ -167,18 +168,26 @@ function watchLeaving(): () => boolean {
   };
 }
 
+/** When the page has sent something that its server took. */
+let requests: number[] = [];
+let isHearing = false;
+
+/** Begins with the first letter of a login: right after a press it could be too late. */
+function hearRequests(): void {
+  if (isHearing) return;
+  isHearing = true;
+  hearSent(({ at, isRefused }) => {
+    if (!isRefused) requests = [...requests.slice(-MOST_REQUESTS), at];
+  });
+}
+
 /**
  * Tells that the page has taken the login once its field is gone. That also happens when a dialog is closed, so with `since` the page must
- * have sent something to a server in between, which took it. It counts as well when the page has left the `address` that it had after the form was sent.
+ * have sent something in between that a server took. It counts as well when the page has left the `address` that it had after the form was
+ * sent.
  */
 function tellWhenTaken(field: HTMLInputElement, since?: number, address = ''): void {
-  const requests: number[] = [];
-  const stop =
-    since === undefined
-      ? () => {}
-      : hearSent(({ at, isBeacon, isRefused }) => {
-          if (!isBeacon && !isRefused && at >= since) requests.push(at);
-        });
+  hearRequests();
   let until = performance.now() + ANSWER_MS;
   let gone: number | null = null;
   const look = () => {
@@ -187,11 +196,10 @@ function tellWhenTaken(field: HTMLInputElement, since?: number, address = ''): v
       gone = now;
       until = now + LATE_MS;
     }
-    const hasAsked = since === undefined || requests.some((start) => start <= gone!);
+    const hasAsked = since === undefined || requests.some((at) => at >= since && at <= gone!);
     const isTaken = gone !== null && (hasAsked || (address !== '' && location.href !== address));
     if (isTaken) quibHost.send(LOGIN_TAKEN);
     if (!isTaken && now < until) setTimeout(look, LOOK_MS);
-    else stop();
   };
   setTimeout(look, LOOK_MS);
 }
