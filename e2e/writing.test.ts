@@ -109,6 +109,26 @@ test('a rich text is there again for who comes back to it, is asked about before
   expect(await again.run('text.innerText')).toBe('');
 });
 
+test.each([
+  ['others have gone on with it', 'Dear Ben, how are you?'],
+  ['only its lines in sight are in the document', 'Dear Bob,<div style="height: 9000px"></div>'],
+])('a text that the page has saved stays as it is when the page comes back and %s', async (_why, saved) => {
+  const app = await sharedApp('https://alpha.test/shared-text');
+  const page = await app.tab('/shared-text');
+  await page.click('#text');
+  await page.press('End');
+  await page.type(' how are you?');
+  await page.run('ear.focus()');
+  await page.type('L');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // as long as a busy browser may take to watch the text
+  await page.run(`localStorage.text = ${JSON.stringify(saved)}`);
+  page.crash();
+  await (await app.window()).click('.trouble.crashed button');
+  const again = await app.tab('/shared-text');
+  await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
+  expect(await again.run('[text.innerHTML, heading.textContent]')).toEqual([saved, '']);
+});
+
 test('a note that the page has stored by itself is no reason to ask', async () => {
   const app = await sharedApp(LETTER);
   const page = await app.tab('/letter');

@@ -1,6 +1,7 @@
 /** What a field contains, and how it is restored so that the page notices. */
 import { setValue } from '../passwords/fields.ts';
-import type { Place } from './written.ts';
+import type { WrittenField } from '../../shared/writing.ts';
+import { type Place, textOf } from './written.ts';
 
 const BOX = '[type=checkbox], [type=radio]';
 /** So long editors take to notice what is selected. */
@@ -19,6 +20,33 @@ export const holds = (place: Place, value: string): boolean =>
 
 export const readable = (place: Place, value: string): string =>
   isRich(place) ? linesOf(parse(value)).join('\n').replaceAll('\u00a0', ' ').trimEnd() : value;
+
+/** Stands for a text, however it is parted into lines; 0 for none. */
+export function textMark(text: string): number {
+  let mark = 0;
+  for (const sign of text.replace(/[\s\u200b\ufeff]/g, '')) mark = (Math.imul(mark, 31) + sign.codePointAt(0)!) | 0;
+  return mark;
+}
+
+/**
+ * Whether the words would replace nothing but what the user had before them. Many editors save as one writes, and others may have gone on with
+ * the text since: that must stay.
+ */
+export function mayReplace(place: Place, { value, before = 0 }: WrittenField): boolean {
+  if (!isRich(place)) return true;
+  if (isPart(place)) return false;
+  if (textMark(textOf(place)) === before) return true;
+  const saved = wordsOf(readable(place, valueOf(place)));
+  if (saved.length === 0) return false; // its text is still on its way
+  let found = 0;
+  for (const word of wordsOf(readable(place, value))) if (saved[found] && word.startsWith(saved[found]!)) found++;
+  return found === saved.length;
+}
+const wordsOf = (text: string): string[] => text.split(/\s+/).filter(Boolean);
+
+/** Editors of long texts have only the lines in sight in the document, and empty boxes as high as the others. */
+export const isPart = (place: Place): boolean =>
+  isRich(place) && place.querySelector('div[style*=height]:empty') !== null;
 
 /** What comes of our own filling looks like the user's typing where a page answers with an editing command. */
 let puts = false;
@@ -46,7 +74,7 @@ export async function fill(place: Place, value: string, isCalm: () => boolean): 
   });
 }
 
-const isRich = (place: Place): boolean => !('value' in place);
+export const isRich = (place: Place): boolean => !('value' in place);
 const chosen = (place: Place): string[] => [...(place as HTMLSelectElement).selectedOptions].map(({ value }) => value);
 
 /**

@@ -7,8 +7,8 @@ import { ownDocuments } from '../passwords/fields.ts';
 import { report } from '../report.ts';
 import { hearSent } from '../sent.ts';
 import { caretIn, goOnAt, placeInUse } from './caret.ts';
-import { fill, holds, isPutting, valueOf } from './fill.ts';
-import { allPlaces, describe, find, isSecretPlace, isSecretText } from './places.ts';
+import { fill, holds, isPart, isPutting, isRich, mayReplace, textMark, valueOf } from './fill.ts';
+import { allPlaces, describe, find, isHiddenEar, isSecretPlace, isSecretText } from './places.ts';
 import { noteWriting, type Place, placeOf, textOf, written } from './written.ts';
 
 const PAUSE_MS = 1000;
@@ -52,7 +52,7 @@ export class Keeper {
   #isActedOn = false;
 
   constructor() {
-    for (const place of written().keys()) this.#touched.add(place);
+    for (const place of written().keys()) this.#touch(place);
     hearSent(({ at, isRefused }) => {
       if (!isRefused) this.#sentAt = Math.max(this.#sentAt, at);
     });
@@ -78,7 +78,7 @@ export class Keeper {
     if (event.type === 'beforeinput' || event.type === 'input') {
       this.#writtenAt = now;
       const place = placeOf(event.composedPath()[0]);
-      if (place) this.#touched.add(place);
+      if (place) this.#touch(place);
     }
     if (event.type === 'keydown') this.#pressedAt = now;
     if (event.type === 'pointerdown') this.#isActedOn = true; // the field has the keyboard long before the button is let go
@@ -89,6 +89,12 @@ export class Keeper {
     if (event.type === 'focusin') void this.#give(); // a form that was opened just now may have what is waited for
     this.#lookSoon();
   };
+
+  #touch(place: Place): void {
+    if (this.#touched.has(place)) return;
+    this.#touched.add(place);
+    if (isHiddenEar(place)) this.#known.set(place, null); // later on its form may be closed, and other fields are not in sight either
+  }
 
   #lookSoon(): void {
     this.#activeAt = performance.now();
@@ -120,11 +126,16 @@ export class Keeper {
     for (const [place, before] of written()) {
       if (!place.isConnected || fields.length >= MOST_FIELDS) continue;
       const known = this.#describe(place);
-      let value = known ? valueOf(place) : '';
+      let value = known && !isPart(place) ? valueOf(place) : '';
       if (value.length > room) value = value.replace(PICTURE, '');
       if (!known || !value || textOf(place) === before || value.length > room || isSecretText(place, value)) continue;
       room -= value.length;
-      fields.push({ ...known, value, ...(place === inUse && { caret: caretIn(place) }) });
+      fields.push({
+        ...known,
+        value,
+        ...(isRich(place) && { before: textMark(before) }),
+        ...(place === inUse && { caret: caretIn(place) }),
+      });
     }
     return fields;
   }
@@ -171,13 +182,14 @@ export class Keeper {
     const isCalm = () => performance.now() - this.#pressedAt > CALM_MS;
     for (const field of this.#waiting) {
       const place = find(field, all);
-      if (!place) continue;
+      if (!place || isHiddenEar(place)) continue;
       const isHeld = holds(place, field.value); // after a step back the engine has filled plain fields already
+      const before = isHeld ? '' : textOf(place);
       if (this.#touched.has(place) || (!isHeld && field.tries >= MOST_TRIES)) done.add(field);
-      else if (isHeld || (await fill(place, field.value, isCalm))) {
+      else if (isHeld || (mayReplace(place, field) && (await fill(place, field.value, isCalm)))) {
         field.tries = isHeld ? Math.max(1, field.tries) : field.tries + 1;
         if (!written().has(place)) {
-          written().set(place, '');
+          written().set(place, before);
           report('quib:written');
         }
         this.#goOn(place, field);

@@ -79,5 +79,20 @@ export function isSecretPlace(place: Place): boolean {
   );
 }
 
+/** In pixels. Nobody writes in a field that is lower. */
+const LEAST_HEIGHT = 5;
+
+/**
+ * Editors that draw their text themselves hear the keys in a field that nobody sees. What stands there is a piece of the text, or what is selected,
+ * and whatever is put there comes into the text once more.
+ */
+export function isHiddenEar(place: Place): boolean {
+  if (!place.matches('textarea, input:not([type=checkbox], [type=radio])') || !place.checkVisibility()) return false;
+  const box = place.parentElement;
+  const isCut = box !== null && getComputedStyle(box).overflowY !== 'visible' && isLow(box);
+  return isCut || isLow(place) || !place.checkVisibility({ opacityProperty: true });
+}
+const isLow = (element: Element): boolean => element.getBoundingClientRect().height < LEAST_HEIGHT;
+
 export const isSecretText = (place: Place, value: string): boolean =>
   (place.localName === 'input' ? SECRET_LINE : SECRET_TEXT).test(value);
