@@ -15,7 +15,7 @@ const CHANGES = ['play', 'pause', 'seeked', 'durationchange', 'ratechange'];
 export async function sendFilm(video: HTMLVideoElement, ended: () => void = () => {}): Promise<SentFilm> {
   const stream = (video as unknown as { captureStream(): MediaStream }).captureStream();
   const [track] = stream.getVideoTracks();
-  if (!track) throw new DOMException('This film has no picture.', 'NotSupportedError');
+  if (!track) throw new DOMException('This video has no picture.', 'NotSupportedError');
   const peer = new RTCPeerConnection();
   peer.addTrack(track, stream);
   const buttons = peer.createDataChannel('buttons');

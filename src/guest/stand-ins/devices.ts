@@ -71,7 +71,12 @@ export function takeChosenDevices(host: PageHost): void {
     () =>
       async function (wish) {
         const known = chosen && wish ? await better(this, wish) : null;
-        const first = known && (await engine.call(this, known).catch(() => null)); // the chosen one may be taken
+        const first =
+          known &&
+          (await engine.call(this, known).catch((error: DOMException) => {
+            if (error.name === 'NotAllowedError') throw error; // the user said no, and must not be asked again
+            return null; // the chosen device may be in use
+          }));
         const stream = first ?? (await engine.call(this, wish));
         chosen = (await host.invoke(CHOSEN_DEVICES).catch(() => null)) as ChosenDevices | null;
         watch(stream);

@@ -30,7 +30,7 @@ export function offerFloatingFilm(host: PageHost): void {
         if (this.disablePictureInPicture || !document.pictureInPictureEnabled)
           throw new DOMException('Picture-in-Picture is not allowed here.', 'InvalidStateError');
         if (!navigator.userActivation.isActive)
-          throw new DOMException('Must be handling a user gesture if there is no film there yet.', 'NotAllowedError');
+          throw new DOMException('Must be handling a user gesture if there is no video there yet.', 'NotAllowedError');
         const next = { video: this, frame: frameOf(this), film: null as SentFilm | null };
         next.film = await sendFilm(this, () => floating === next && leave()).catch((error: Error) => {
           throw new DOMException(error.message, 'NotSupportedError');
@@ -38,7 +38,7 @@ export function offerFloatingFilm(host: PageHost): void {
         const answer = await host.invoke(FLOAT_FILM, next.film.offer).catch(() => null);
         if (!answer) {
           next.film.end();
-          throw new DOMException('The film could not be shown over everything.', 'NotAllowedError');
+          throw new DOMException('The video could not be shown in picture-in-picture.', 'NotAllowedError');
         }
         await next.film.connect(answer);
         leave();
