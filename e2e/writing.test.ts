@@ -118,15 +118,21 @@ test.each([
   await page.click('#text');
   await page.press('End');
   await page.type(' how are you?');
+  await page.click('#article');
+  await page.type(' It is big.');
   await page.run('ear.focus()');
   await page.type('L');
   await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // as long as a busy browser may take to watch the text
-  await page.run(`localStorage.text = ${JSON.stringify(saved)}`);
+  await page.run(`Object.assign(localStorage, { text: ${JSON.stringify(saved)}, article: 'Oslo is a city.' })`);
   page.crash();
   await (await app.window()).click('.trouble.crashed button');
   const again = await app.tab('/shared-text');
-  await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
-  expect(await again.run('[text.innerHTML, heading.textContent]')).toEqual([saved, '']);
+  await again.run('localStorage.clear(), new Promise((resolve) => setTimeout(resolve, 2000))');
+  expect(await again.run('[text.innerHTML, article.value, heading.textContent]')).toEqual([
+    saved,
+    'Oslo is a city.',
+    '',
+  ]);
 });
 
 test('a note that the page has stored by itself is no reason to ask', async () => {

@@ -33,7 +33,7 @@ export function textMark(text: string): number {
  * the text since: that must stay.
  */
 export function mayReplace(place: Place, { value, before = 0 }: WrittenField): boolean {
-  if (!isRich(place)) return true;
+  if (!isProse(place)) return true;
   if (isPart(place)) return false;
   if (textMark(textOf(place)) === before) return true;
   const saved = wordsOf(readable(place, valueOf(place)));
@@ -74,7 +74,9 @@ export async function fill(place: Place, value: string, isCalm: () => boolean): 
   });
 }
 
-export const isRich = (place: Place): boolean => !('value' in place);
+const isRich = (place: Place): boolean => !('value' in place);
+/** Whether others may write there as well, as in an article or a shared document. */
+export const isProse = (place: Place): boolean => isRich(place) || place.matches('textarea');
 const chosen = (place: Place): string[] => [...(place as HTMLSelectElement).selectedOptions].map(({ value }) => value);
 
 /**

@@ -7,7 +7,7 @@ import { ownDocuments } from '../passwords/fields.ts';
 import { report } from '../report.ts';
 import { hearSent } from '../sent.ts';
 import { caretIn, goOnAt, placeInUse } from './caret.ts';
-import { fill, holds, isPart, isPutting, isRich, mayReplace, textMark, valueOf } from './fill.ts';
+import { fill, holds, isPart, isProse, isPutting, mayReplace, textMark, valueOf } from './fill.ts';
 import { allPlaces, describe, find, isHiddenEar, isSecretPlace, isSecretText } from './places.ts';
 import { noteWriting, type Place, placeOf, textOf, written } from './written.ts';
 
@@ -133,7 +133,7 @@ export class Keeper {
       fields.push({
         ...known,
         value,
-        ...(isRich(place) && { before: textMark(before) }),
+        ...(isProse(place) && { before: textMark(before) }),
         ...(place === inUse && { caret: caretIn(place) }),
       });
     }
