@@ -40,6 +40,17 @@ test("a site behind its server's password asks until the answer is right, and th
   expect(app.output).not.toContain('lace');
 });
 
+test('the first letters after the question has come are for the question', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const tab = await app.tab('/page');
+  await tab.run("document.body.innerHTML = '<a href=/secret>Secret</a>'; 0");
+  await tab.click('a');
+  const box = await app.page('/blank.html');
+  await box.until("document.querySelector('input')");
+  await box.type('Ada');
+  await box.until("document.querySelector('input').value === 'Ada'");
+});
+
 test('any number of frames ask one question, none after a refusal until the page is loaded again, and none without their page', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
   const frame = await app.window();

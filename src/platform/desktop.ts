@@ -1,4 +1,5 @@
 /** The desktop around the windows. Each interface is small so that a module can take just what it needs. */
+import type { Contents } from './contents.ts';
 import type { Source, Unlisten } from './events.ts';
 import type { Rect, SmallWindowOptions, Window } from './window.ts';
 
@@ -41,6 +42,7 @@ export interface Dialogs {
     detail: string;
     again: boolean;
     parent?: Window | null;
+    awaitedBy?: Contents | null;
     signal?: AbortSignal;
   }): Promise<{ name: string; secret: string } | null>;
   /** Tells of a failure before any window can be shown; also on standard error. */

@@ -72,6 +72,8 @@ export type ServerLoginRequest = {
   origin: string;
   realm: string;
   proxy: boolean;
+  /** The page itself is refused, not a frame in it: until the answer there is nothing to write in. */
+  forPage: boolean;
   /** The last answer was wrong. */
   again: boolean;
   /** Aborted when the page has gone, or gone elsewhere: nobody waits for the answer any more. */

@@ -97,6 +97,8 @@ export type SmallWindowOptions = {
    * lies beside what the user does. A "quiet" question was not asked for, so it leaves the keyboard where it is.
    */
   manner?: 'holds' | 'beside' | 'quiet';
+  /** A page that shows nothing until the answer. What is typed right after it was asked for is meant for the question. */
+  awaitedBy?: Contents | null | undefined;
   /** A window whose signal is aborted before it has opened never opens. */
   signal?: AbortSignal | undefined;
   resizable?: boolean;

@@ -180,6 +180,8 @@ export type SmallWindowContent = {
   theme: 'light' | 'dark';
   /** Nobody has asked for a "quiet" window. What is typed until the keyboard is back where it was, was meant for that place. */
   manner: 'holds' | 'beside' | 'quiet';
+  /** The user has asked for something and writes nowhere else: the first letter is for the question. */
+  isAwaited: boolean;
 };
 export type SmallWindowScript = (
   send: (channel: string, ...args: unknown[]) => void,

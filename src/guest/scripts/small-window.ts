@@ -10,7 +10,7 @@ import { installHost } from '../host.ts';
 /** The engine's own shortcuts have no place here; those of text fields do. */
 const EDITS = ['a', 'c', 'v', 'x', 'y', 'z', 'ArrowLeft', 'ArrowRight', 'Backspace', 'Delete', 'Home', 'End'];
 
-const run: PageScripts['small-window'] = ({ title, body, style, theme, manner }) => {
+const run: PageScripts['small-window'] = ({ title, body, style, theme, manner, isAwaited }) => {
   installHost();
   const send: Parameters<SmallWindowScript>[0] = (channel, ...args) => quibHost.send(SMALL_WINDOW, channel, ...args);
   const on: Parameters<SmallWindowScript>[1] = (channel, listener) =>
@@ -18,7 +18,7 @@ const run: PageScripts['small-window'] = ({ title, body, style, theme, manner })
       if (called === channel) listener(...args);
     });
   if (manner === 'quiet') passKeys((key) => send('typed', key));
-  if (manner === 'beside') passText((key) => send('typed', key));
+  if (manner === 'beside') passText((key) => send('typed', key), isAwaited);
   addEventListener('keydown', (event) => {
     const control = event.ctrlKey || event.metaKey;
     // With Shift these two show the engine's settings and its task manager.
@@ -73,11 +73,12 @@ function passKeys(send: (key: TimedKey) => void): void {
  * Hands on a text that is meant for another place: the window has opened in the midst of it, just before its first letter, or before the
  * shortcut that asks for that place.
  */
-function passText(send: (key: TimedKey) => void): void {
-  let isMeant = (_pressedAt: number): boolean => false;
-  requestAnimationFrame((shownAt) => {
-    isMeant = careFrom(shownAt);
-  });
+function passText(send: (key: TimedKey) => void, isAwaited: boolean): void {
+  let isMeant = (_pressedAt: number): boolean => isAwaited;
+  if (!isAwaited)
+    requestAnimationFrame((shownAt) => {
+      isMeant = careFrom(shownAt);
+    });
   const text = new TextElsewhere((pressedAt) => isMeant(pressedAt));
   const pass = (event: KeyboardEvent) => {
     const command = keyToCommand(event) ?? habitualCommand(event, navigator.platform.startsWith('Mac'));

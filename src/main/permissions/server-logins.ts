@@ -7,7 +7,7 @@ const LONGEST_NAME = 120;
 
 export async function askForServerLogin(
   dialogs: Dialogs,
-  { contents, origin, realm, proxy, again, signal }: ServerLoginRequest,
+  { contents, origin, realm, proxy, forPage, again, signal }: ServerLoginRequest,
 ): Promise<ServerLogin | null> {
   const place = realm.replace(/\s+/g, ' ').trim().slice(0, LONGEST_NAME);
   return await dialogs.login({
@@ -22,6 +22,7 @@ export async function askForServerLogin(
       .join('\n'),
     again,
     parent: contents.window,
+    awaitedBy: forPage ? contents : null,
     signal,
   });
 }

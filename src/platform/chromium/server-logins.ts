@@ -130,7 +130,13 @@ export class PageServerLogins {
     const { origin, realm, source } = authChallenge;
     const place = JSON.stringify([origin, realm, source]);
     const login = await (this.#questions.get(place) ??
-      this.#ask(place, { contents: this.#page, origin, realm, proxy: source === 'Proxy' }));
+      this.#ask(place, {
+        contents: this.#page,
+        origin,
+        realm,
+        proxy: source === 'Proxy',
+        forPage: this.#frames.size === 0,
+      }));
     void send('Fetch.continueWithAuth', {
       requestId,
       authChallengeResponse: login

@@ -14,11 +14,18 @@ import type { Launch } from './windows.ts';
 
 /** The page comes with its content each time that it loads, since a reload cannot be prevented for certain. */
 export function prepareSmall(
-  { title, body, style = '', script = '', manner = 'holds' }: SmallWindowOptions,
+  { title, body, style = '', script = '', manner = 'holds', awaitedBy }: SmallWindowOptions,
   theme: 'light' | 'dark',
   scriptText: ScriptText,
 ): Launch {
-  const content = { title, body, style: `${fonts()}\n${baseStyle()}\n${style}`, theme, manner };
+  const content = {
+    title,
+    body,
+    style: `${fonts()}\n${baseStyle()}\n${style}`,
+    theme,
+    manner,
+    isAwaited: Boolean(awaitedBy),
+  };
   // As a function of its own, so that the two names are all the script sees of us.
   const source = `${scriptText('small-window', content)}((send, on) => {\n${script}\n});`;
   return {

@@ -12,6 +12,7 @@ type Question = {
   title: string;
   parent: Window | null | undefined;
   manner?: SmallWindowOptions['manner'] | undefined;
+  awaitedBy?: SmallWindowOptions['awaitedBy'];
   signal?: AbortSignal | undefined;
   text: string;
   buttons: string;
@@ -23,7 +24,17 @@ const NAME = 'Quib Vantle';
 const WIDTH = 460;
 
 export function createDialogs(openSmall: OpenSmall, report: (title: string, message: string) => void): Questions {
-  const ask = async ({ title, parent, manner, signal, text, buttons, width, height }: Question): Promise<Answer> => {
+  const ask = async ({
+    title,
+    parent,
+    manner,
+    awaitedBy,
+    signal,
+    text,
+    buttons,
+    width,
+    height,
+  }: Question): Promise<Answer> => {
     signal?.throwIfAborted();
     const window = await openSmall({
       title,
@@ -31,6 +42,7 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
       height,
       parent: parent && !parent.destroyed ? parent : null,
       ...(manner && { manner }),
+      awaitedBy,
       signal,
       style: STYLE,
       body: `<div class="text">${text}</div><div class="answers">${buttons}</div>`,
@@ -106,13 +118,14 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
       return answer?.index === 1 ? (answer.texts[0] ?? '') : null;
     },
 
-    async login({ message, detail, again, parent, signal }) {
+    async login({ message, detail, again, parent, awaitedBy, signal }) {
       const field = (label: string, more: string) =>
         `<label>${label}<input ${more} autocomplete="off" spellcheck="false"></label>`;
       const answer = await ask({
         title: 'Sign in',
         parent,
         manner: 'beside', // the password may stand in another tab
+        awaitedBy,
         signal,
         width: WIDTH,
         height: estimate(message, detail, 1) + (again ? 24 : 0) + 122,
