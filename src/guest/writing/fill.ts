@@ -46,7 +46,7 @@ const wordsOf = (text: string): string[] => text.split(/\s+/).filter(Boolean);
 
 /** Editors of long texts have only the lines in sight in the document, and empty boxes as high as the others. */
 export const isPart = (place: Place): boolean =>
-  isRich(place) && place.querySelector('div[style*=height]:empty') !== null;
+  isRich(place) && ([...place.children] as HTMLElement[]).some((one) => one.matches('div:empty') && one.style.height);
 
 /** What comes of our own filling looks like the user's typing where a page answers with an editing command. */
 let puts = false;
