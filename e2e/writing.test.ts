@@ -135,6 +135,25 @@ test.each([
   ]);
 });
 
+test('what was written in one text never takes the place of another that the page shows there', async () => {
+  const app = await sharedApp(LETTER);
+  const page = await app.tab('/letter');
+  await page.run("localStorage.first = note.value = 'Suppliers'; 0");
+  await page.click('#note');
+  await page.type('!');
+  await page.run("note.value = ''; 0"); // the page shows its next text
+  await page.type('Bread');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
+  page.crash();
+  await (await app.window()).click('.trouble.crashed button');
+  const again = await app.tab('/letter');
+  await again.until("document.readyState === 'complete' && note.value");
+  await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
+  expect(await again.run('note.value')).toBe('Suppliers');
+  await again.run("note.value = localStorage.first = ''; 0"); // the page shows the text that was being written
+  await again.until("note.value === 'Bread'");
+});
+
 test('a note that the page has stored by itself is no reason to ask', async () => {
   const app = await sharedApp(LETTER);
   const page = await app.tab('/letter');

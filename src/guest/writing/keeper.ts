@@ -39,6 +39,8 @@ export class Keeper {
   readonly #known = new WeakMap<Place, FieldPlace | null>();
   /** Where the user has written since the page has loaded, as opposed to what was filled in again. */
   readonly #touched = new WeakSet<Place>();
+  /** What the user began with and left last in plain fields, since apps show one text after another in the same field. */
+  readonly #begun = new WeakMap<Place, { mark: number; last: string }>();
   #waiting: Waiting[] = [];
   #told = '[]';
   #activeAt = 0;
@@ -79,6 +81,7 @@ export class Keeper {
       this.#writtenAt = now;
       const place = placeOf(event.composedPath()[0]);
       if (place) this.#touch(place);
+      if (place && 'value' in place) this.#noteText(place, event.type === 'beforeinput');
     }
     if (event.type === 'keydown') this.#pressedAt = now;
     if (event.type === 'pointerdown') this.#isActedOn = true; // the field has the keyboard long before the button is let go
@@ -94,6 +97,14 @@ export class Keeper {
     if (this.#touched.has(place)) return;
     this.#touched.add(place);
     if (isHiddenEar(place)) this.#known.set(place, null); // later on its form may be closed, and other fields are not in sight either
+  }
+
+  #noteText(place: Place, isBefore: boolean): void {
+    const text = textOf(place);
+    const begun = this.#begun.get(place) ?? { mark: textMark(written().get(place) ?? text), last: text };
+    if (isBefore && begun.last !== text) begun.mark = textMark(text); // the app shows another text by now
+    begun.last = text;
+    this.#begun.set(place, begun);
   }
 
   #lookSoon(): void {
@@ -133,7 +144,7 @@ export class Keeper {
       fields.push({
         ...known,
         value,
-        ...(isProse(place) && { before: textMark(before) }),
+        ...(isProse(place) && { before: this.#begun.get(place)?.mark ?? textMark(before) }),
         ...(place === inUse && { caret: caretIn(place) }),
       });
     }
