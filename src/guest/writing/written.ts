@@ -20,10 +20,12 @@ export function noteWriting(view: Window = window): void {
   const hear = (event: Event) => {
     const place = event.isTrusted && placeOf(event.composedPath()[0]);
     const places = written();
-    if (!place || places.has(place)) return;
+    if (!place || places.has(place) || (event.type === 'keydown' && !place.isContentEditable)) return;
     for (const old of places.keys()) if (!old.isConnected) places.delete(old);
-    places.set(place, event.type === 'beforeinput' ? textOf(place) : '');
+    const heardBefore = (place.ownerDocument.defaultView as typeof globalThis | null)?.quibWritten?.get(place); // in its own frame
+    places.set(place, heardBefore ?? (event.type === 'input' ? '' : textOf(place)));
   };
+  view.addEventListener('keydown', hear, { capture: true, passive: true }); // some editors take out what is selected before the engine does
   view.addEventListener('beforeinput', hear, { capture: true, passive: true });
   view.addEventListener('input', hear, { capture: true, passive: true }); // boxes, lists and dates have only this one
 }
