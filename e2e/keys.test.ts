@@ -449,6 +449,24 @@ test('what is typed after History has opened is for its search, and an address t
   await frame.until("document.querySelector('.find-bar input')?.value === 'milk'");
 });
 
+test('who is at a button of the sidebar and opens, changes or closes a tab, or presses Escape, goes on typing in the page', async () => {
+  const app = await sharedApp('https://alpha.test/form');
+  const frame = await app.window();
+  await (await app.tab('/form')).hasKeyboard();
+  const atButton = () => frame.run("document.querySelector('.dock-tile button').focus()");
+  await atButton();
+  await frame.press('Control+t');
+  await frame.type('alpha.test/note\n');
+  const note = await app.tab('/note');
+  await note.hasKeyboard();
+  for (const key of ['Escape', 'Control+Tab', 'Control+w']) {
+    await atButton();
+    await frame.until("document.hasFocus() && document.activeElement.matches('.dock-tile button')");
+    await frame.press(key);
+    await frame.until("document.activeElement.localName === 'controlledframe'");
+  }
+});
+
 test('the shortcuts of the browser work in the address field, which closes, and words typed at once are for what they show', async () => {
   const app = await sharedApp('https://alpha.test/note?title=One');
   const frame = await app.window();

@@ -5,8 +5,8 @@
  * that follows within those milliseconds may get there first; only holding back every key would prevent that.
  */
 
-import { FIELDS } from './written.ts';
 import { sharedTime } from '../../../shared/press-time.ts';
+import { focusPage } from '../../ui/focus-page.ts';
 
 /** How long the engine gets to move the keyboard. Asking again sooner would only start the steps anew. */
 const MOVE_MS = 300;
@@ -91,12 +91,18 @@ export const pressedSince = (): number => sharedTime(isPressedFor() ? pressedAt 
  */
 export const isPressedFor = (): boolean => performance.now() - pressed < PRESS_MS;
 
-/** Who goes to another tab means its page with what they type next, whichever field or panel of the frame they come from. */
+/** Who goes to another tab means its page with what they type next, whichever field, button or panel of the frame they come from. */
 export function leaveField(): void {
   letGo();
-  const field = document.activeElement;
-  if (field instanceof HTMLElement && field.matches(`${FIELDS}, .panel *`) && !field.closest('.cmdk, .dialog'))
-    field.blur();
+  const focused = document.activeElement;
+  if (focused instanceof HTMLElement && !focused.closest('.guest-frame, .cmdk, .dialog')) focused.blur();
+}
+
+/** Escape leads from the buttons around the page back into it: by the Tab key the way there can be long. */
+export function leaveButtons(): void {
+  if (!isOnButton(document.activeElement)) return;
+  leaveField();
+  focusPage();
 }
 
 /** Whether the element has the keyboard, as far as the engine has told. */
