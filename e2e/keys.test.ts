@@ -47,10 +47,14 @@ test('a page that was to get the keyboard just as a question covered its window 
   await page.hasKeyboard();
 });
 
-test('a page that is reloaded from its own menu has the keyboard again', async () => {
+test('the menu of a page opens by keys too, and a page that is reloaded from it has the keyboard again', async () => {
   const app = await sharedApp('https://alpha.test/form');
   const frame = await app.window();
   const page = await app.tab('/form');
+  await page.hasKeyboard();
+  await page.press('Shift+F10');
+  await frame.until("document.activeElement.matches('[data-id=context-menu] *')");
+  await frame.press('Escape');
   await page.hasKeyboard();
   for (let left = 5; left > 0; left--) {
     const loaded = await page.run('performance.timeOrigin');

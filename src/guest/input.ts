@@ -148,6 +148,7 @@ export function reportInput({
     }
     const key = event.key.toLowerCase();
     const control = event.ctrlKey || event.metaKey;
+    if (key === 'f10' && event.shiftKey && !control && !event.altKey) return; // opens the page's menu, which is ours
     const isEngines =
       (control ? ENGINE_KEYS : ENGINE_PLAIN_KEYS).has(key) ||
       (event.altKey && ENGINE_ALT_KEYS.has(key)) ||
