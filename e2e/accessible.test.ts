@@ -6,7 +6,7 @@ import { DIALOGS } from '../src/chrome/dialogs/index.tsx';
 import { PANELS } from '../src/chrome/panels/index.tsx';
 import { layProfile } from '../src/main/import/testing/profiles.ts';
 import { type App, startApp } from './harness/app.ts';
-import { type Page, pickInPalette } from './harness/page.ts';
+import { type Page, pickInPalette, until } from './harness/page.ts';
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
@@ -133,4 +133,23 @@ test('the focus stays in a dialog however fast Tab comes, and returns to where i
   await frame.press('Escape');
   await frame.until("!document.querySelector('[role=dialog]')");
   await page.hasKeyboard();
+});
+
+test('who hears a question instead of seeing it is told what it asks', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  const asked = () =>
+    until(async () => {
+      const { nodes } = await frame.send('Accessibility.getFullAXTree');
+      return (nodes as { role?: { value: string }; description?: { value: string } }[]).find(
+        ({ role }) => role?.value === 'dialog',
+      )?.description?.value;
+    }, 'a question');
+  await page.run("setTimeout(() => prompt('Which town?')); 0");
+  expect(await asked()).toBe('Which town?');
+  await frame.press('Escape');
+  await frame.until("!document.querySelector('.page-dialog')");
+  await page.run('navigator.geolocation.getCurrentPosition(() => {}); 0');
+  expect(await asked()).toBe('alpha.test wants to know your location.');
 });

@@ -60,7 +60,9 @@ export function askOverPage(
   const words = document.createElement('p');
   words.textContent = text;
   const field = kind === 'prompt' ? document.createElement('input') : null;
-  if (field) Object.assign(field, { className: 'field', value: initial });
+  if (field) Object.assign(field, { className: 'field', value: initial, ariaLabel: text || title.textContent });
+  // The focus begins at an answer, and who hears the window instead of seeing it must know to what.
+  Object.assign(box, { ariaLabel: title.textContent, ariaDescription: text });
   const buttons = document.createElement('footer');
   if (kind === 'confirm' || kind === 'prompt') {
     const cancel = button('Cancel', 'no', false);

@@ -6,7 +6,7 @@ import { isWritten } from '../content/keyboard/written.ts';
 import { tell } from '../host/vantle.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
-import { Dialog } from '../ui/overlay/index.ts';
+import { Dialog, Question } from '../ui/overlay/index.ts';
 import { useSiteName } from '../ui/site-address.tsx';
 import './dialogs.css';
 import './guest-prompts.css';
@@ -106,9 +106,9 @@ function PermissionPrompt() {
       data-id="permission-prompt"
     >
       <div className="form">
-        <p>
+        <Question>
           <Site url={request.origin} /> wants to {WISHES[request.permission] ?? request.permission}.
-        </p>
+        </Question>
         <div className="form-actions">
           <button type="button" className="button" onClick={() => answer(false)}>
             Block
@@ -134,9 +134,9 @@ function ScreenShareDialog() {
   return (
     <Dialog key={request.id} title="Share your screen" width={620} onClose={() => answer()} data-id="screen-share">
       <div className="form">
-        <p>
+        <Question>
           Choose what <Site url={request.origin} /> can see. Nothing is shared until you select a source.
-        </p>
+        </Question>
         <fieldset className="share-sources" aria-label="Share sources">
           {request.sources.map(({ id, name, kind, thumbnail }) => (
             <button type="button" key={id} onClick={() => answer(id)}>
@@ -190,10 +190,10 @@ function CertPrompt() {
       data-id="cert-prompt"
     >
       <div className="form">
-        <p>
+        <Question>
           <Site url={`https://${host}`} /> presented a certificate this device cannot verify —{' '}
           {REASONS[error] ?? 'it could not be validated'}.
-        </p>
+        </Question>
         <p className="form-note">
           On a home network this is normal for a device serving its own certificate. On the open internet it can mean
           someone is intercepting the connection.

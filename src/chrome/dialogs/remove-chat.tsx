@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { clearChatActionResult, requestChatAction, useChatCompanion } from '../state/chat.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { FormEnd } from '../ui/form-end.tsx';
-import { Dialog } from '../ui/overlay/index.ts';
+import { Dialog, Question } from '../ui/overlay/index.ts';
 import './dialogs.css';
 
 export function RemoveChat() {
@@ -40,9 +40,9 @@ export function RemoveChat() {
       data-id="chat-remove"
     >
       <div className="form">
-        <p>
+        <Question>
           Remove <b>{chat.title}</b>?
-        </p>
+        </Question>
         <p className="form-note">
           This deletes it for everyone in it, or leaves it if you are not its owner. Quib Chat does the work — it cannot
           be undone from here.

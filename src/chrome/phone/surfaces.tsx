@@ -26,6 +26,8 @@ export function Dialog({ title, icon, onClose, hideHeader, children, ...rest }: 
   );
 }
 
+export const Question = ({ children }: { children?: ReactNode }) => <p>{children}</p>;
+
 export function Overlay({ open, label, onDismiss, children, ...rest }: ComponentProps<typeof DesktopOverlay>) {
   if (!open) return null;
   return (

@@ -22,6 +22,9 @@ type DialogProps = {
   'data-id'?: string;
 };
 
+/** What a dialog asks. It is read out with the title, while the focus is already at the answers. */
+export const Question = Base.Description;
+
 /** A card over the dimmed window. It is mounted for as long as its owner wants it shown. */
 export function Dialog({
   title,

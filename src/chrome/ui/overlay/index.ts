@@ -1,5 +1,5 @@
 /** Boxes and menus of a window, or a phone's sheets: the build decides, as it does for the host. */
-export { Dialog, Menu, Overlay, PaneItem, TooltipHost } from '#surfaces';
+export { Dialog, Menu, Overlay, PaneItem, Question, TooltipHost } from '#surfaces';
 export {
   type MenuHeading,
   type MenuItem,
