@@ -109,6 +109,28 @@ test('a rich text is there again for who comes back to it, is asked about before
   expect(await again.run('text.innerText')).toBe('');
 });
 
+test('a letter that was sent without a network is there again, also for who went back to it before the network was', async () => {
+  const app = await sharedApp(LETTER);
+  const frame = await app.window();
+  const page = await app.tab('/letter');
+  await page.click('#note');
+  await page.type('Dear Ada');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // as long as a busy browser may take to watch the text
+  const fails = (path: string) =>
+    frame.until(`document.querySelector('.trouble')?.innerText.includes('alpha.test${path}')`);
+  app.sites.away = true;
+  try {
+    await page.click('text=Send');
+    await fails('/echo');
+    await frame.press('Alt+ArrowLeft');
+    await fails('/letter');
+  } finally {
+    app.sites.away = false;
+  }
+  await frame.click('text=Reload');
+  await (await app.tab('/letter')).until("note.value === 'Dear Ada'");
+});
+
 test.each([
   ['others have gone on with it', 'Dear Ben, how are you?'],
   ['only its lines in sight are in the document', 'Dear Bob,<div style="height: 9000px"></div>'],

@@ -16,6 +16,8 @@ export type Sites = {
   visitsOf(path: string): Visit[];
   /** The next request for a path, with its query when one is given; ask before the step that causes it. */
   next(path: string): Promise<Visit>;
+  /** While set, every request ends without an answer, as in a tunnel. */
+  away: boolean;
   close(): Promise<void>;
 };
 
@@ -29,6 +31,7 @@ export async function startSites({ modern = false } = {}): Promise<Sites> {
   const waiting = new Map<string, (visit: Visit) => void>();
   const respond = async (exchange: Exchange) => {
     const { url, request } = exchange;
+    if (sites.away) return void request.socket.destroy();
     let body = '';
     for await (const chunk of request.setEncoding('utf8')) body += chunk as string;
     const visit = { url: url.href, method: request.method ?? 'GET', cookie: request.headers.cookie ?? '', body };
@@ -52,8 +55,9 @@ export async function startSites({ modern = false } = {}): Promise<Sites> {
     { modern },
   );
   const bad = await listen('bad.test', makeCertificate(['bad.test'], stranger), authority.certificate, respond);
-  return {
+  const sites: Sites = {
     visits,
+    away: false,
     next: (path) => new Promise((resolve) => waiting.set(path, resolve)),
     visitsOf: (path) => visits.filter(({ url }) => new URL(url).pathname === path),
     hosts: [
@@ -63,6 +67,7 @@ export async function startSites({ modern = false } = {}): Promise<Sites> {
     ],
     close: async () => void (await Promise.all([good.close(), bad.close()])),
   };
+  return sites;
 }
 
 if (import.meta.main) {

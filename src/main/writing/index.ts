@@ -14,9 +14,14 @@ import { LastLetters, type Words } from './last-letters.ts';
 const MOST_TEXT = 10_000_000;
 const MOST_TRIES = 15;
 const RETRY_MS = 100;
+/** The load was stopped, and the page at hand stays. */
+const ABORTED = -3;
 
-/** `isLeft`: its page has given way to another one. `owed`: stands for the document that has yet to get its words back. */
-type Letter = Words & { page: Contents | null; size: number; isLeft?: boolean; owed?: object | null };
+/**
+ * `isLeft`: its page has given way to another one. `isSent`: it is on its way to a server. `owed`: stands for the document that has yet to
+ * get its words back.
+ */
+type Letter = Words & { page: Contents | null; size: number; isLeft?: boolean; isSent?: boolean; owed?: object | null };
 
 /** By tab. */
 const letters = perWindow(() => new Map<string, Letter>());
@@ -67,12 +72,18 @@ export const writing: Capability = {
     });
     page.on('navigation-start', (start) => {
       isStep = start.isStep === true;
-      if (start.sendsForm) forget(context, tabOf());
+      const letter = letters.of(context).get(tabOf());
+      if (letter) letter.isSent = start.sendsForm === true;
+    });
+    page.on('failed-load', ({ code, mainFrame }) => {
+      const letter = letters.of(context).get(tabOf());
+      if (letter && mainFrame && code !== ABORTED) Object.assign(letter, { isSent: false, owed: {} }); // no page has taken it, nor the server
     });
     page.on('committed', ({ url, mainFrame, sameDocument, remembered }) => {
       const letter = letters.of(context).get(tabOf());
       if (!letter || !mainFrame) return;
-      if (!sameDocument) arrived(context, page, url, isInterrupted || isStep || remembered === true);
+      if (!sameDocument && letter.isSent) forget(context, tabOf());
+      else if (!sameDocument) arrived(context, page, url, isInterrupted || isStep || remembered === true);
       else if (letter.page === page && !letter.isLeft) lastOf(context).set(tabOf(), Object.assign(letter, { url }));
       if (!sameDocument) isInterrupted = false;
     });
