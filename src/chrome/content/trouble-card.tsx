@@ -3,6 +3,7 @@ import { openedByKeyboard } from '../ui/overlay/focus.ts';
 import { SiteAddress } from '../ui/site-address.tsx';
 import type { Trouble } from './page-trouble.ts';
 
+const NO_PROXY = 'The proxy server can’t be reached. Check the proxy in your network settings.';
 const NO_NAME = 'No server with this name was found. Check the spelling and your internet connection.';
 /** Words for the engine's error numbers. An error that is not listed is shown by its number. */
 const REASONS: Record<number, string> = {
@@ -17,7 +18,10 @@ const REASONS: Record<number, string> = {
   [-107]:
     'The server does not support secure connections. Without one, others on the network can read and change what it sends. Routers and printers at home often work this way.',
   [-109]: 'The server can’t be reached.',
+  [-111]: 'The proxy server could not connect to this site.',
   [-118]: 'The server took too long to respond.',
+  [-120]: NO_PROXY,
+  [-130]: NO_PROXY,
   [-137]: NO_NAME,
   [-302]: 'This address is for another program, not a web page.',
   [-310]: 'The page keeps redirecting and never loads.',
@@ -66,7 +70,7 @@ function words(trouble: Trouble): [title: string, detail: string] {
         "This page can't be opened",
         REASONS[trouble.code] ??
           (isCertificateError(trouble.code)
-            ? 'The server could not prove that it really is this site.'
+            ? 'The server could not prove that it really is this site. In a hotel or on a train, you may have to sign in to the network first.'
             : `The connection failed (error ${-trouble.code}).`),
       ];
     case 'stopped':
