@@ -1,5 +1,6 @@
 /** What the small apps share: a list kept in the browser, and elements made in one line. */
-export function kept<Value>(name: string, first: Value) {
+/** `changed` hears that another window has saved the list. Without its changes, the next save here would undo them. */
+export function kept<Value>(name: string, first: Value, changed: () => void) {
   const read = (): Value => {
     try {
       return JSON.parse(localStorage.getItem(name) ?? 'null') ?? first;
@@ -7,12 +8,18 @@ export function kept<Value>(name: string, first: Value) {
       return first;
     }
   };
-  return {
+  const list = {
     value: read(),
     save() {
-      localStorage.setItem(name, JSON.stringify(this.value));
+      localStorage.setItem(name, JSON.stringify(list.value));
     },
   };
+  addEventListener('storage', ({ key }) => {
+    if (key !== name) return;
+    list.value = read();
+    changed();
+  });
+  return list;
 }
 
 export function make<Tag extends keyof HTMLElementTagNameMap>(
