@@ -317,13 +317,6 @@ export const pages: Record<string, Page> = {
     script:
       "article.value = localStorage.article ?? 'Oslo is a town.'; text.innerHTML = localStorage.text ?? 'Dear Bob,'; text.oninput = () => { localStorage.text = text.innerHTML; }; ear.oninput = () => { heading.textContent += ear.value; };",
   },
-  '/shared-text': {
-    about:
-      'A text that is saved as one writes, and a title that is drawn: its letters are heard by a field that nobody sees',
-    body: '<h1 id="heading"></h1><div style="position: relative; overflow: hidden; height: 0"><textarea id="ear" style="position: absolute"></textarea></div><div id="text" contenteditable></div><textarea id="article"></textarea>',
-    script:
-      "article.value = localStorage.article ?? 'Oslo is a town.'; text.innerHTML = localStorage.text ?? 'Dear Bob,'; text.oninput = () => { localStorage.text = text.innerHTML; }; ear.oninput = () => { heading.textContent += ear.value; };",
-  },
   '/hang': {
     about: 'Stops answering when clicked',
     body: '<button id="hang">Hang</button>',

@@ -1,6 +1,9 @@
 /** What the small apps share: a list kept in the browser, and elements made in one line. */
-/** `changed` hears that another window has saved the list. Without its changes, the next save here would undo them. */
-export function kept<Value>(name: string, first: Value, changed: () => void) {
+/**
+ * `changed` is called when another window has saved the list. Pages that keep a list open need it, or their next save would undo those
+ * changes; whoever reads a list anew each time does not.
+ */
+export function kept<Value>(name: string, first: Value, changed?: () => void) {
   const read = (): Value => {
     try {
       return JSON.parse(localStorage.getItem(name) ?? 'null') ?? first;
@@ -14,11 +17,12 @@ export function kept<Value>(name: string, first: Value, changed: () => void) {
       localStorage.setItem(name, JSON.stringify(list.value));
     },
   };
-  addEventListener('storage', ({ key }) => {
-    if (key !== name) return;
-    list.value = read();
-    changed();
-  });
+  if (changed)
+    addEventListener('storage', ({ key }) => {
+      if (key !== name) return;
+      list.value = read();
+      changed();
+    });
   return list;
 }
 
