@@ -314,6 +314,27 @@ test('reload and the familiar keys act on the page, also from within it', async 
   expect(await frame.run('window.isSame')).toBe(true);
 });
 
+test('a hard reload has everything from the servers, past the cache and the service worker; the next reload has not', async () => {
+  const app = await sharedApp('https://alpha.test/measured?count=1');
+  const tab = await app.tab('alpha.test/measured');
+  await tab.run(
+    "navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready).then(() => 0)",
+  );
+  for (const [key, asks] of [
+    ['F5', false],
+    ['Control+Shift+R', true],
+    ['Control+F5', true],
+    ['F5', false],
+  ] as const) {
+    const before = app.sites.visitsOf('/dot.png').length;
+    await tab.run('window.isOld = true');
+    await tab.press(key);
+    await tab.until("!window.isOld && document.readyState === 'complete'");
+    expect(await tab.run('navigator.serviceWorker.controller === null'), key).toBe(asks);
+    expect(app.sites.visitsOf('/dot.png').length > before, key).toBe(asks);
+  }
+});
+
 test('a page that fills the screen gives the window back when it goes on, crashes, or its tab is left or closed', async () => {
   await using app = await startApp({ start: false });
   // Two sites: pages of one may share a process and crash together.

@@ -37,6 +37,8 @@ export interface Inspection extends Source<InspectionEvents> {
   pick(enabled: boolean): Promise<void>;
   profile(ms: number): Promise<Profile>;
   setCacheDisabled(disabled: boolean): void;
+  /** Everything comes from the servers from now on, past the cache and service workers. */
+  passCaches(): void;
   setThrottle(preset: NetworkPreset): void;
   end(): void;
 }

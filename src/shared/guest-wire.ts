@@ -52,7 +52,8 @@ export type GuestRequest =
   | ['load' | 'undo', string, string]
   /** What an earlier page of the same tab has left. */
   | ['remember', string, Past]
-  | ['back' | 'forward' | 'reload' | 'leave-fullscreen' | 'stop-find' | 'interrupt' | 'halt' | 'end-scripts', string]
+  | ['back' | 'forward' | 'reload' | 'hard-reload', string]
+  | ['leave-fullscreen' | 'stop-find' | 'interrupt' | 'halt' | 'end-scripts', string]
   | ['run', string, number, string, boolean]
   | ['answer', string, number, unknown]
   /** Whether the page has heard all keys that it was handed. */

@@ -76,8 +76,8 @@ export function shortcutOf(command: string): { key: string; shift: boolean } | u
 
 const HABITS: Record<string, string> = {
   f5: 'reload',
-  'ctrl+f5': 'reload',
-  'ctrl+shift+r': 'reload',
+  'ctrl+f5': 'hard-reload',
+  'ctrl+shift+r': 'hard-reload',
   f6: 'focus-omni',
   'alt+d': 'focus-omni',
   'ctrl+h': 'toggle-history',

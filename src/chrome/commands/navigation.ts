@@ -12,6 +12,7 @@ export const navigationCommands: Command[] = [
     palette: { group: 'Navigation', keywords: 'refresh' },
     run: () => (navRef.current ? navRef.current.reload() : host.phone?.tell('nav-reload')),
   },
+  { name: 'hard-reload', label: 'Hard reload', run: () => navRef.current?.reload({ ignoreCache: true }) },
   {
     name: 'back',
     label: 'Back',

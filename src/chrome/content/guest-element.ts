@@ -254,8 +254,8 @@ class ControlledGuest implements GuestView {
   forward(): void {
     this.#ask(['forward', this.token]);
   }
-  reload(): void {
-    this.#ask(['reload', this.token]);
+  reload({ ignoreCache = false } = {}): void {
+    this.#ask([ignoreCache ? 'hard-reload' : 'reload', this.token]);
   }
   /** Goes to the element directly: the main process may not know the page yet when nothing of it has come. */
   stop(): void {

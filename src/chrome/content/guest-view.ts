@@ -72,7 +72,7 @@ export interface GuestView {
   undo(url: string): void;
   back(): void;
   forward(): void;
-  reload(): void;
+  reload(options?: { ignoreCache?: boolean }): void;
   stop(): void;
   /**
    * Runs a script in our own world, which the page cannot reach, or with `page` in the page's own world. Rejects when the page goes

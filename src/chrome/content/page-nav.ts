@@ -63,12 +63,13 @@ export function pageNav({ store, keyboard, leaving, threats, active, of, openWit
     store.dispatch({ tabPatch: { id: tabId, patch: { crashed: false } } });
   };
 
-  const reload = async () => {
+  const reload = async (options?: { ignoreCache?: boolean }) => {
     const page = active();
     const popup = page?.popup;
     if (popup) {
       if (isAskedToLeave(popup.element.parentElement!)) return;
-      if (!popup.posted || (await askToResend(popup.element))) await leavePopup(popup, null, () => popup.reload());
+      if (!popup.posted || (await askToResend(popup.element)))
+        await leavePopup(popup, null, () => popup.reload(options));
       return;
     }
     const { activeTabId } = store.getState();
@@ -78,7 +79,7 @@ export function pageNav({ store, keyboard, leaving, threats, active, of, openWit
     if (trouble?.kind === 'crashed' || trouble?.kind === 'stopped') return trouble.recover(); // there is no page that could reload
     if (!page || answerField(page.frame)) return;
     if (page.view.posted && !trouble && !(await askToResend(page.view.element))) return;
-    leaving.leave(page, null, () => page.view.reload());
+    leaving.leave(page, null, () => page.view.reload(options));
   };
 
   return {
@@ -102,7 +103,7 @@ export function pageNav({ store, keyboard, leaving, threats, active, of, openWit
       if (page) threats.leave(page);
     },
     forward: () => step(1),
-    reload: () => void reload(),
+    reload: (options) => void reload(options),
     stop: () => front()?.stop(),
     closePopup() {
       const popup = document.activeElement?.localName === 'controlledframe' ? active()?.popup : null;

@@ -34,7 +34,7 @@ export type ContentNav = {
   /** Leads the tab away from the warning about a known threat. */
   toSafety(tabId: string): void;
   forward(): void;
-  reload(): void;
+  reload(options?: { ignoreCache?: boolean }): void;
   stop(): void;
   /** Closes the popup that has the keyboard. False when none has. */
   closePopup(): boolean;

@@ -35,7 +35,7 @@ export const REQUESTS: ReadonlyMap<string, (asked: Asked, given: Given) => unkno
 
     'inspect.network.buffer': ({ look }, { sinceTs }) =>
       look((seen) => ({ entries: seen.networkSince(count(sinceTs, 0)) })),
-    'inspect.network.reload': reload,
+    'inspect.network.reload': ({ page }, { ignoreCache }) => page.reload({ ignoreCache: ignoreCache === true }),
     'inspect.network.setCacheDisabled': ({ look }, { disabled }) =>
       look((seen) => seen.setCacheDisabled(disabled === true)),
     'inspect.setThrottle': ({ look }, { profile }) =>
@@ -69,17 +69,6 @@ export const REQUESTS: ReadonlyMap<string, (asked: Asked, given: Given) => unkno
     'inspect.perfUnload': ({ page }) => lastSnapshot(page),
   }),
 );
-
-/** Loads the page anew. The engine's frame for visited pages cannot reload past the cache, so the cache is off until the page has come. */
-async function reload({ page, look }: Asked, { ignoreCache }: Given): Promise<void> {
-  if (ignoreCache !== true) return page.reload();
-  await look((seen) => {
-    const stop = page.once('stop-loading', () => seen.setCacheDisabled(false));
-    seen.once('ended', stop);
-    seen.setCacheDisabled(true);
-    page.reload({ ignoreCache: true });
-  });
-}
 
 async function screenshot({ page, shell, look }: Asked, given: Given) {
   const part = pointed(given);

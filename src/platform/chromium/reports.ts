@@ -14,7 +14,7 @@ import type { EngineWindows } from './windows.ts';
  * What takes the page elsewhere comes after all that its window has yet to hear of the page: that somebody has written there, and that its
  * document has come, which would end the question whether to leave.
  */
-const LEADS_ON: ReadonlySet<string> = new Set(['reload', 'back', 'forward']);
+const LEADS_ON: ReadonlySet<string> = new Set(['reload', 'hard-reload', 'back', 'forward']);
 
 export function hearReports(channels: PageChannels, windows: EngineWindows): void {
   const hear = <Name extends keyof GuestReports>(
