@@ -70,6 +70,10 @@ const NEAR = [
   /^\[(::1?\]|f[cd]|fe[89ab])/,
 ];
 
+/** What is said to such a host never leaves this machine. */
+export const isThisMachine = (hostname: string): boolean =>
+  /^(localhost|.*\.localhost|127\..*|\[::1\])$/.test(hostname);
+
 export const isNearHost = (hostname: string): boolean => NEAR.some((near) => near.test(hostname));
 
 /** The address that was typed; null for words that are to be searched for. */

@@ -1,4 +1,5 @@
 /** Says which pages are unsafe: others on the network can read and change what passes between such a page and its server. */
+import { isThisMachine } from '../../shared/web-address.ts';
 
 /** Hosts that could not prove who they are, and that the user has let through all the same. */
 let unverified: readonly string[] = [];
@@ -11,7 +12,7 @@ export function setUnverifiedHosts(hosts: readonly string[]): void {
 
 export function isUnsafe(address: string): boolean {
   const url = URL.parse(address);
-  if (url?.protocol === 'http:') return !/^(localhost|.*\.localhost|127\..*|\[::1\])$/.test(url.hostname);
+  if (url?.protocol === 'http:') return !isThisMachine(url.hostname);
   return url?.protocol === 'https:' && unverified.includes(url.host);
 }
 

@@ -1,6 +1,7 @@
 /** Sites behind a password of their server, and proxies that want one: asked in a window of the browser's own, which no page can draw. */
 import type { Dialogs, ServerLogin, ServerLoginRequest } from '../../platform/index.ts';
 import { shortSiteName } from '../../shared/site-name.ts';
+import { isThisMachine } from '../../shared/web-address.ts';
 
 /** A server may name its place as it likes; nobody reads more than this, and it must not push the buttons out of sight. */
 const LONGEST_NAME = 120;
@@ -15,6 +16,7 @@ export async function askForServerLogin(
     detail: [
       place && `It calls this area “${place}”.`,
       origin.startsWith('http:') &&
+        !isThisMachine(new URL(origin).hostname) &&
         !proxy &&
         'The connection is not secure: others on the network could read what you enter.',
     ]
