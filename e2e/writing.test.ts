@@ -116,8 +116,7 @@ test('a letter that was sent without a network is there again, also for who went
   await page.click('#note');
   await page.type('Dear Ada');
   await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // as long as a busy browser may take to watch the text
-  const fails = (path: string) =>
-    frame.until(`document.querySelector('.trouble')?.innerText.includes('${path}')`);
+  const fails = (path: string) => frame.until(`document.querySelector('.trouble')?.innerText.includes('${path}')`);
   app.sites.away = true;
   try {
     await page.click('text=Send');
