@@ -120,6 +120,21 @@ test('the last window closed by hand comes back where it was', async () => {
   await expect.poll(() => lookAtAll(app), SOON).toEqual(before);
 });
 
+test('a note that was begun beside another page of notes outlives what that one saves', async () => {
+  const app = await sharedApp('https://notes.quibnet.test/');
+  const notes = await app.tab('notes.quibnet.test');
+  await notes.run(`new Promise((resolve) => {
+    document.body.append(Object.assign(document.createElement('iframe'), { src: location.href, onload: resolve }));
+  })`);
+  const write = (page: string, words: string) =>
+    notes.run(`{ const text = ${page}.document.getElementById('text'); text.value += '${words}'; text.oninput(); }`);
+  await notes.run("frames[0].document.getElementById('add').click()");
+  await write('frames[0]', 'Flight QX 417');
+  await notes.until("document.getElementById('list').innerText.includes('QX 417')");
+  await write('window', ' Thanks!');
+  expect(await notes.run('localStorage.notes')).toMatch(/QX 417.*Thanks!/);
+});
+
 test('a window from a display that is gone opens where it can be seen, and a damaged neighbour costs only itself', async () => {
   await using app = await startApp({ start: false });
   const display = { id: '77', workArea: { x: 5000, y: 0, width: 1920, height: 1080 }, scaleFactor: 1 };
