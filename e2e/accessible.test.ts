@@ -24,7 +24,7 @@ const fromPalette =
     pickInPalette(frame, name);
 const rename = fromMenu('.dock-tile', 'Rename…');
 
-/** How a person opens each of the dialogs that the frame knows. */
+/** How a user opens each of the frame's dialogs. */
 const DIALOGS_OPENED: Record<string, Open> = {
   settings: fromPalette('Settings'),
   billing: fromMenu('.brand', 'Billing'),
@@ -79,9 +79,9 @@ const OPENED: Record<string, Open> = {
 };
 const OPEN = "document.querySelector('.menu:not([data-closed]), [role=dialog], .panel, .reader')";
 
-test('what opens over the window can be read and used by everybody, in both themes', async () => {
+test('dialogs, menus, and panels are accessible in both themes', async () => {
   const built = Object.entries(DIALOGS).flatMap(([name, record]) => ('Content' in record ? [name] : []));
-  expect(built.filter((name) => !DIALOGS_OPENED[name])).toEqual([]); // how each is opened stands above
+  expect(built.filter((name) => !DIALOGS_OPENED[name])).toEqual([]); // each needs an entry in the list above
   await using app = await startApp({ start: false });
   layProfile('chromium', join(app.home, '.config/chromium/Default'));
   await app.start(['--url=https://alpha.test/article']);
@@ -91,7 +91,7 @@ test('what opens over the window can be read and used by everybody, in both them
   await frame.run(`${axe}; 0`);
   const faults: unknown[] = [];
   for (const [name, open] of Object.entries(OPENED)) {
-    await page.hasKeyboard(); // which what was open before has given back
+    await page.hasKeyboard(); // the previous dialog has returned the focus
     await open(frame, app);
     await frame.until(OPEN);
     for (const theme of ['light', 'dark']) {
@@ -111,19 +111,19 @@ test('what opens over the window can be read and used by everybody, in both them
   expect(faults).toEqual([]);
 });
 
-test('the focus stays in a dialog however fast Tab comes, and returns to where it was; Escape closes the topmost alone', async () => {
+test('Tab never leaves an open dialog, closing it restores focus, and Escape closes only the topmost', async () => {
   await using app = await startApp();
   const frame = await app.window();
   const page = await app.tab('chat.quibnet');
-  await page.hasKeyboard(); // it takes the keyboard once, when it has loaded
+  await page.hasKeyboard(); // it takes the focus once, after loading
   await rename(frame, app);
   await frame.until("document.activeElement.matches('[data-id=app-dialog] input')");
   await frame.run("globalThis.heard = 0; addEventListener('keydown', () => { heard++; }, true)");
   await Promise.all(Array.from({ length: 30 }, () => frame.press('Tab')));
   expect(await frame.run("document.activeElement.closest('[role=dialog]')?.dataset.id")).toBe('app-dialog');
-  expect(await frame.run('heard')).toBe(30); // none went to the page below, which may give it back
+  expect(await frame.run('heard')).toBe(30); // none went to the page below, which might pass it back
   await frame.press('Control+k');
-  expect(await frame.run("document.querySelector('.cmdk')")).toBe(null); // it would lie below the dialog
+  expect(await frame.run("document.querySelector('.cmdk')")).toBe(null); // it would open behind the dialog
   await frame.click('.icon-choice');
   await frame.until("document.querySelector('[data-id=icon-picker]')");
   await frame.press('Escape');

@@ -16,10 +16,10 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => app?.[Symbol.asyncDispose]());
 
-/** The window has the rules. */
+/** Whether the window has loaded the rules. */
 const isBlocking = (window: Page, on = true) => window.until(`!!globalThis.quibAdRules?.match === ${on}`);
 const advert = (page: Page) => page.run("globalThis.advert ?? 'none'");
-test('ads stay away and are counted, until one click in the menu lets them in', async () => {
+test('ads are blocked and counted until one click in the menu allows them', async () => {
   app.sites.visits.splice(0);
   await openTab(frame, 'https://alpha.test/ads?later');
   const page = await app.tab('/ads?later');
@@ -28,7 +28,7 @@ test('ads stay away and are counted, until one click in the menu lets them in', 
   const shown = () =>
     page.run("[...document.querySelectorAll('.ad-box, iframe, img')].map((box) => box.checkVisibility())");
   await expect.poll(shown).toEqual([false, false, false]);
-  // Scripts make a frame first and fill it later, and put something else where an ad was.
+  // Scripts create a frame first and fill it later, and reuse the space where an ad was.
   await page.run(`const [old, late] = [document.querySelector('iframe'), document.createElement('iframe')];
     document.body.append(late); setTimeout(() => { late.src = old.src; old.src = '/page'; }, 300); 0`);
   await expect.poll(shown).toEqual([false, true, false, false]);
@@ -46,7 +46,7 @@ test('ads stay away and are counted, until one click in the menu lets them in', 
   await frame.press('Escape');
 });
 
-test('a page neither goes to an ad nor opens one by itself; the notice leads there all the same', async () => {
+test('a page cannot navigate to an ad or open one, but the notification still links to it', async () => {
   await openTab(frame, 'https://alpha.test/page?title=Leaving');
   const page = await app.tab('title=Leaving');
   const click = async (way: string, wanted: string) => {
@@ -71,15 +71,15 @@ test('a page neither goes to an ad nor opens one by itself; the notice leads the
   await app.tab('/slow?arrived');
 });
 
-test('the first page of a start comes before the lists, and loses its ads a moment later', async () => {
+test('the first page loads before the filter lists do, and its ads are removed once they are ready', async () => {
   await (await app.tab('/ads?first')).until("!document.querySelector('.ad-box').checkVisibility()");
 });
 
-test('one site may have its ads; a private window blocks as well, and what is let in there is forgotten with it', async () => {
+test('ads can be allowed per site; private windows block them too and forget their exceptions', async () => {
   const letIn = async (window: Page, address: string) => {
     await isBlocking(window);
     await window.run('vantle.onAdblockPage((page) => { globalThis.blocking = page; }); 0');
-    const last = await window.run<number>('globalThis.blocking?.webContentsId ?? 0'); // of an earlier page
+    const last = await window.run<number>('globalThis.blocking?.webContentsId ?? 0'); // from an earlier page
     await openTab(window, `https://alpha.test/ads?${address}`);
     const page = await app.tab(`/ads?${address}`);
     await window.until(`globalThis.blocking?.blocked === 3 && blocking.webContentsId !== ${last}`);

@@ -2,13 +2,13 @@ import { expect, test } from 'vitest';
 import { noKeyring, startWithKeyring } from './harness/keyring.ts';
 import { openTab, type Page, type Point, until } from './harness/page.ts';
 
-/** Goes to a page in the tab at hand. */
+/** Opens a page in the current tab. */
 async function go(tab: Page, address: string): Promise<void> {
   await tab.run(`location.href = '${address}'; 0`);
   await tab.until(`location.href.endsWith('${address}') && document.readyState === 'complete'`);
 }
 
-/** Chromium 156 drops keys while a page that has just come takes over. */
+/** Chromium 156 drops keys while a new page is taking over. */
 async function fill(tab: Page, values: Record<string, string>): Promise<void> {
   for (const [id, value] of Object.entries(values))
     await until(async () => {
@@ -24,7 +24,7 @@ const saved = (frame: Page) =>
     'vantle.passwords.list().then(({ credentials }) => credentials.map(({ username }) => username).sort())',
   );
 
-/** The page, what is typed into it step by step, and whose login it is then. */
+/** The page, what is typed into it at each step, and the username it belongs to. */
 const SITES: [page: string, steps: Record<string, string>[], username: string][] = [
   ['both', [{ name: 'both', word: 'one' }], 'both'],
   ['home', [{ name: 'home', word: 'ten' }], 'home'],
@@ -40,7 +40,7 @@ const SITES: [page: string, steps: Record<string, string>[], username: string][]
 ];
 
 test.skipIf(noKeyring)(
-  `a login is offered to be kept once, however its site is built, and its form arrives once${noKeyring}`,
+  `saving a login is offered once, however its site is built, and its form is sent once${noKeyring}`,
   async () => {
     await using cleanup = new AsyncDisposableStack();
     const app = await startWithKeyring(cleanup, { args: ['--url=https://alpha.test/page'] });
@@ -60,7 +60,7 @@ test.skipIf(noKeyring)(
     await go(tab, '/logins/window');
     await fill(tab, { name: 'window', word: 'ten' });
     await tab.click('#send');
-    await (await app.tab('/logins/in')).until("said.textContent === 'user=window&word=ten'"); // nobody has answered yet
+    await (await app.tab('/logins/in')).until("said.textContent === 'user=window&word=ten'"); // the prompt is still unanswered
     expect(await app.answer('Save login')).toContain('window');
     expect(app.sites.visitsOf('/logins/in').map(({ body }) => body)).toEqual([
       'user=both&word=one',
@@ -75,7 +75,7 @@ test.skipIf(noKeyring)(
 );
 
 test.skipIf(noKeyring)(
-  `what changed is offered as an update; what was declined or is known is not asked about again, and frames of other sites are left alone${noKeyring}`,
+  `a changed login is offered as an update, and declined or known ones are not offered again${noKeyring}`,
   async () => {
     await using cleanup = new AsyncDisposableStack();
     const app = await startWithKeyring(cleanup, { args: ['--url=https://alpha.test/logins/stays'] });
@@ -86,7 +86,7 @@ test.skipIf(noKeyring)(
       await fill(tab, values);
       await tab.click('#send');
     };
-    // The page refuses these, and nobody is asked.
+    // The site rejects these logins, so there is no prompt.
     for (const page of ['stays', 'refused']) {
       await signIn(page, { name: 'ann', word: 'wrong' });
       await tab.until("said.textContent === 'Wrong password'");
@@ -99,7 +99,7 @@ test.skipIf(noKeyring)(
     expect(await app.answer('Update login')).toContain('ann');
     expect(await saved(frame)).toEqual(['ann']);
 
-    // Frames: those of the page's own site are as good as the page, others are between them and the person.
+    // Frames: those from the page's own site are treated like the page; other sites' frames are left alone.
     await go(tab, '/logins/framed');
     await tab.until("frames[0].document.querySelector('#send')");
     const places = await tab.run<Record<string, Point>>(`(() => {
@@ -145,16 +145,16 @@ test.skipIf(noKeyring)(
       await signIn('both', { name: 'ben', word: 'secret' });
       await tab.until("said.textContent === 'user=ben&word=secret'");
       if (!isAsked) continue;
-      await (await app.question()).until('innerWidth < 600'); // the question does not fill the screen with its window
+      await (await app.question()).until('innerWidth < 600'); // the prompt's window does not fill the screen
       await go(tab, '/logins/both');
-      await fill(tab, { name: 'goes on' }); // the question holds nobody up
+      await fill(tab, { name: 'goes on' }); // the prompt blocks nothing
       await app.answer('Cancel');
     }
   },
 );
 
 test.skipIf(noKeyring)(
-  `a saved login is filled at the person's word into its own site alone, also in a frame of it, and nowhere out of sight${noKeyring}`,
+  `a saved login is filled only on request, on its own site, and in visible fields${noKeyring}`,
   async () => {
     await using cleanup = new AsyncDisposableStack();
     const app = await startWithKeyring(cleanup, { args: ['--url=https://alpha.test/logins/late'] });
@@ -197,7 +197,7 @@ test.skipIf(noKeyring)(
       await app.answer('Fill login');
       await frame.until("document.querySelector('.panel-status')?.innerText.includes('No eligible login form')");
     }
-    // In the window that the site has opened for it, and not in the page below.
+    // In the popup that the site opened for it, not in the page below.
     await go(tab, '/logins/both');
     await tab.click({ x: 5, y: 5 });
     await tab.run("open('/logins/both?popup'); 0");
@@ -221,7 +221,7 @@ test.skipIf(noKeyring)(
       expect(await typed('document')).toBe(',');
     }
 
-    // The other way round, for a login that the page never sends off.
+    // The reverse, for a login that the page never submits.
     await go(tab, 'https://alpha.test/logins/both');
     await fill(tab, { name: 'cid', word: 'typed' });
     await frame.click('[data-id=panel-passwords] [aria-label=More]');
@@ -232,7 +232,7 @@ test.skipIf(noKeyring)(
 );
 
 test.skipIf(noKeyring)(
-  `a field for a new password is offered a strong one, which is kept before the page gets it; a private window keeps nothing${noKeyring}`,
+  `a strong password is suggested for a new login, and saved before the page gets it${noKeyring}`,
   async () => {
     await using cleanup = new AsyncDisposableStack();
     const app = await startWithKeyring(cleanup, { args: ['--url=https://alpha.test/logins/join'] });
@@ -242,7 +242,7 @@ test.skipIf(noKeyring)(
     await tab.click('#next');
     await frame.find('text=Generate & fill');
     await frame.until("![...document.querySelectorAll('.toast')].some((one) => one.innerText.includes('Generate'))");
-    await tab.click('#next'); // the offer went by itself, and comes again
+    await tab.click('#next'); // the offer timed out, and comes back
     await frame.click('text=Generate & fill');
     await app.answer('Cancel');
     expect(await saved(frame)).toEqual([]);
@@ -251,11 +251,11 @@ test.skipIf(noKeyring)(
     await app.answer('Generate, save & fill');
     await tab.until('next.value.length === 20 && next.value === again.value');
     expect(await saved(frame)).toEqual(['ann@a.test']);
-    await tab.click('#send'); // it is in the vault already
+    await tab.click('#send'); // it is already in the vault
     await tab.until("said.textContent.startsWith('new=')");
     await go(tab, '/logins/join?floating');
     const isBusy = '() => { for (const start = performance.now(); performance.now() < start + 500; ); }';
-    await tab.run(`next.addEventListener('focusin', ${isBusy}, { once: true }); 0`); // the field comes into sight late
+    await tab.run(`next.addEventListener('focusin', ${isBusy}, { once: true }); 0`); // the field becomes visible late
     await tab.click('#next');
     await frame.click('text=Generate & fill');
     await app.answer('Generate, save & fill');

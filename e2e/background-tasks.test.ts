@@ -35,7 +35,7 @@ const call = (page: Page, id: string, method: string, payload?: unknown) =>
 const statusOf = (page: Page, id: string) =>
   page.run(`QuibNative.invoke('task.enum').then(({ tasks }) => tasks.find((one) => one.id === '${id}')?.status)`);
 
-test('a page starts tasks that work on without it, and none of them can do the browser harm', async () => {
+test('tasks started by a page outlive it and cannot harm the browser', async () => {
   await using app = await startApp({ args: [`--url=${SITE}/`], start: false });
   const script = { headers: { 'content-type': 'text/javascript' } };
   app.service.behave('/task.js', { ...script, body: BUNDLE });
@@ -55,7 +55,7 @@ test('a page starts tasks that work on without it, and none of them can do the b
   expect(await call(notes, 'build', 'hear')).toBe(3_000_001);
   await call(notes, 'build', 'say', 'one');
 
-  // The next document finds it, and how it stands.
+  // The next document finds the task and its state.
   await notes.run('location.reload()');
   notes = await app.tab('notes.quibnet.test');
   await notes.until("document.readyState === 'complete' && !!globalThis.QuibNative");
@@ -67,13 +67,13 @@ test('a page starts tasks that work on without it, and none of them can do the b
     { event: 'said', data: 'two' },
   ]);
 
-  // Other places than its own site are no scripts for it, by whatever road.
+  // Scripts from anywhere but its own site are refused, however they are addressed.
   for (const entry of ['https://quibnet.test/task.js', '/etc/hostname', 'data:text/javascript,defineTask()'])
     expect(await start(notes, { entry })).toMatch(/own site|ScopeViolation|There is no file/);
   await start(notes, { id: 'moved', entry: `${SITE}/moved.js` });
   await until(async () => (await statusOf(notes, 'moved')) === 'error', 'the end of a task that was led elsewhere');
 
-  // One that eats memory ends alone; one that hangs and one that is deaf are stopped, with all that they started.
+  // A task that eats memory dies alone; one that hangs and one that ignores messages are stopped, along with everything they started.
   await start(notes, { id: 'greedy' });
   void call(notes, 'greedy', 'eat').catch(() => {});
   await until(async () => (await statusOf(notes, 'greedy')) === 'error', 'the end of the greedy one', 120_000);

@@ -9,7 +9,7 @@ import { openTab, until } from './harness/page.ts';
 const there = installed('dbus-daemon');
 
 test.skipIf(!there)(
-  `in the background the browser lives on without a window, and its tray icon brings it back${there ? '' : ' (skipped: dbus-daemon not installed)'}`,
+  `in background mode, the browser keeps running without a window, and its tray icon reopens one${there ? '' : ' (skipped: dbus-daemon not installed)'}`,
   async () => {
     await using cleanup = new AsyncDisposableStack();
     const daemon = cleanup.adopt(await startPrivateBus(), (bus) => bus.stop());
@@ -71,7 +71,7 @@ test.skipIf(!there)(
           args: [quit[0], 'clicked', new Variant('s', ''), 0],
         })
         .catch(() => {});
-    // A page that minds is asked before anything ends.
+    // A page that objects is asked before anything closes.
     const frame = await app.window();
     await openTab(frame, 'alpha.test/leave');
     const page = await app.tab('/leave');

@@ -5,7 +5,7 @@ import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
 
-/** As a person does: the address field, the address, Enter. */
+/** As a user would: address field, address, Enter. */
 async function go(app: App, address: string, window = 0) {
   const frame = await app.window(window);
   await frame.press('Control+l');
@@ -14,20 +14,20 @@ async function go(app: App, address: string, window = 0) {
   await frame.press('Enter');
 }
 
-test('a new person signs in and is at home', async () => {
+test('a new user signs in and sees the home page', async () => {
   await using app = await startApp({ person: null, firstStart: true });
   const gate = await app.tab('quibnet.test/oauth');
   await gate.click('#name');
   await gate.type('Mara');
   await gate.press('Enter');
   const frame = await app.window();
-  await frame.until("document.body.innerText.includes('Mara')"); // the account at the foot of the sidebar
+  await frame.until("document.body.innerText.includes('Mara')"); // the account at the bottom of the sidebar
   await frame.press('Control+t');
   const home = await app.tab('quibnet.test/home');
   expect(await home.text()).toContain(', Mara');
 });
 
-test('pages open from the address field, from links and from another start of the program', async () => {
+test('pages open from the address field, from links, and from a second launch', async () => {
   const app = await sharedApp('https://alpha.test/page?title=Start');
   await app.tab('Start');
   await go(app, 'https://alpha.test/page?title=First');
@@ -46,7 +46,7 @@ test('pages open from the address field, from links and from another start of th
   expect(await app.windows()).toHaveLength(1);
 });
 
-test("a private window knows nothing of the other windows' cookies", async () => {
+test('private windows do not share cookies with other windows', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const sentTo = async (address: string) => {
     const page = await app.tab(address);
@@ -63,14 +63,14 @@ test("a private window knows nothing of the other windows' cookies", async () =>
   expect(await sentTo('cookie?private')).toBe('none');
 });
 
-test('a site that refuses the connection says so and can be tried again', async () => {
+test('a refused connection shows an error and can be retried', async () => {
   const app = await sharedApp('https://alpha.test/page');
   await go(app, 'https://closed.test/');
   const frame = await app.window();
   await frame.until("document.body.innerText.includes('Reload')");
 });
 
-test('after the main process was killed nothing is left, and the next start has the tabs again', async () => {
+test('killing the main process leaves no processes behind, and the next start restores the tabs', async () => {
   await using app = await startApp();
   await go(app, 'https://alpha.test/page?title=Kept');
   await app.tab('Kept');

@@ -5,10 +5,10 @@ import { openTab, type Page, pickInPalette } from './harness/page.ts';
 
 type Fields = Record<string, unknown>;
 const ROWS = "[...document.querySelectorAll('.chat-row')].map((row) => row.innerText.split('\\n').join(' | '))";
-/** The window asks for the conversations once it is at rest, which on a busy machine may take it a minute. */
+/** The window fetches the conversations once it is idle, which can take a minute on a busy machine. */
 const patient = { timeout: 90_000 };
 
-/** Somebody else on the same service, without a browser. */
+/** Another user of the same service, without a browser. */
 function person(app: App, name: string) {
   const token = app.service.signIn(name);
   const host = 'chat.quibnet.test';
@@ -26,7 +26,7 @@ function person(app: App, name: string) {
     });
 }
 
-/** Bob has written to Ada before she starts her browser. */
+/** Bob has messaged Ada before she starts her browser. */
 async function start(address: string) {
   const app = await startApp({ start: false, chats: true });
   const bob = person(app, 'Bob');
@@ -39,7 +39,7 @@ async function start(address: string) {
 const say = (bob: ReturnType<typeof person>, id: string, text: string) => bob('say', { id, text, sent: text });
 const open = (frame: Page, name: string) => frame.click(`.chat-row .hit[aria-label^="${name}"]`);
 
-test('conversations stand in the sidebar while the page keeps the keyboard, and follow what is written beside it', async () => {
+test('the sidebar lists conversations and stays up to date without taking focus from the page', async () => {
   const { app, bob, id, frame } = await start('https://alpha.test/form');
   await using _ = app;
   const page = await app.tab('/form');
@@ -51,7 +51,7 @@ test('conversations stand in the sidebar while the page keeps the keyboard, and 
     .poll(() => frame.run(ROWS), patient)
     .toEqual(['Bob | Have you seen this? | 1', 'Notes to self | Conversation']);
   expect(await page.run("document.querySelector('input').value")).toBe(letters);
-  await expect.poll(async () => (await app.tabs()).length, patient).toBe(1); // the hidden one has done its work
+  await expect.poll(async () => (await app.tabs()).length, patient).toBe(1); // the hidden page has done its work and closed
 
   app.service.behave('/chats/all', { delay: 1000 });
   await open(frame, 'Notes');
@@ -72,7 +72,7 @@ test('conversations stand in the sidebar while the page keeps the keyboard, and 
   await chat.press('Enter');
   await expect.poll(async () => (await bob<Fields[]>('lines', { id })).at(-1)?.text, patient).toBe('I have');
 
-  await open(frame, 'Bob'); // a second press closes it
+  await open(frame, 'Bob'); // a second click closes it
   await frame.until("!document.querySelector('.panel')");
   await frame.click('.chat-row .hit[aria-label^=Notes]', { button: 'right' });
   await frame.click('text=Pin');
@@ -95,7 +95,7 @@ test('conversations stand in the sidebar while the page keeps the keyboard, and 
   expect((await bob<Fields[]>('lines', { id })).at(-1)?.text).toBe('Ada left.');
 });
 
-test('who leaves the chat just as it has come goes on typing in the page of the other tab, from the first letter', async () => {
+test("text typed right after leaving the chat goes to the other tab's page", async () => {
   const { app, frame } = await start('https://alpha.test/form?title=One');
   await using _ = app;
   const one = await app.tab('One');
@@ -121,7 +121,7 @@ test('who leaves the chat just as it has come goes on typing in the page of the 
   }
 });
 
-test('a page becomes a draft with its own picture and no other, and one whose panel was closed never arrives', async () => {
+test('sharing a page creates a draft with its own screenshot, and closing the panel discards it', async () => {
   const { app, bob, id, frame } = await start('https://alpha.test/page?title=One');
   await using _ = app;
   const page = await app.tab('title=One');
@@ -132,7 +132,7 @@ test('a page becomes a draft with its own picture and no other, and one whose pa
   await frame.until(`${dialog}.querySelector('img')`);
   await frame.click('text=Choose conversation');
   const chat = await app.tab('chat.quibnet');
-  await chat.click('main .chat'); // whom it is for
+  await chat.click('main .chat'); // picks the recipient
   await chat.until("document.querySelector('.draft img')");
   expect(await bob<Fields[]>('lines', { id })).toHaveLength(1);
   await chat.hasKeyboard();
@@ -142,7 +142,7 @@ test('a page becomes a draft with its own picture and no other, and one whose pa
     .poll(async () => (await bob<Fields[]>('lines', { id })).at(-1), patient)
     .toMatchObject({ text: 'Look', share: { title: 'One' }, hasPicture: true });
 
-  // It goes on to another page while the question about it is open.
+  // The page navigates while the dialog for sharing it is open.
   await page.click('body');
   await pickInPalette(frame, 'discuss this page', page);
   await page.run("history.pushState(0, '', '/page?title=Two')");
@@ -158,7 +158,7 @@ test('a page becomes a draft with its own picture and no other, and one whose pa
   const later = await app.tab('chat.quibnet');
   await later.until("document.querySelector('textarea')");
   expect(await later.run("document.querySelector('.draft, .place')")).toBe(null);
-  await later.run("location.hash = '#quib-browser-share?id=1&title=Tides&url=https://alpha.test/'; 0"); // as from a phone
+  await later.run("location.hash = '#quib-browser-share?id=1&title=Tides&url=https://alpha.test/'; 0"); // as if from a phone
   await later.until("document.querySelector('.place .page')?.innerText.includes('Tides')");
 
   const link = 'https://beta.test/page?title=Linked';
@@ -168,7 +168,7 @@ test('a page becomes a draft with its own picture and no other, and one whose pa
   await (await app.tab(link)).hasKeyboard();
 });
 
-test('without the service what was listed stays, one button tries again, and a removal is given up for good', async () => {
+test('without the service, the chat list stays and can be reloaded, and a failed removal is dropped', async () => {
   const { app, bob, id, frame } = await start('https://alpha.test/page');
   await using _ = app;
   await expect.poll(() => frame.run<string[]>(ROWS), patient).toHaveLength(2);
@@ -194,7 +194,7 @@ test('without the service what was listed stays, one button tries again, and a r
   await again.until("!document.querySelector('.chat-note')");
 });
 
-test('words typed on a slow line stay, those that did not arrive say so, and nonsense of the service ends nothing', async () => {
+test('a slow or failing connection loses no typed text and marks unsent messages', async () => {
   const { app, bob, id, frame } = await start('https://alpha.test/page');
   await using _ = app;
   await open(frame, 'Bob');
@@ -224,21 +224,21 @@ test('words typed on a slow line stay, those that did not arrive say so, and non
   app.service.behave('/chats/all');
   await chat.until("document.querySelector('#lines').innerText.includes('Still there?')");
 
-  // Who goes to and fro faster than the service answers stays in the chat.
+  // Switching back and forth faster than the service answers stays within the chat.
   app.service.behave('/chats/lines', { delay: 1000 });
   await open(frame, 'Notes');
   await open(frame, 'Bob');
   await frame.until("document.querySelector('.chat-row .hit[aria-label^=Bob]').ariaPressed === 'true'");
 });
 
-test('who never wrote hears of what is written to them, and a notice leads into the conversation', async () => {
+test('users who have never sent a message get notifications, and clicking one opens the conversation', async () => {
   const { app, bob, id, frame } = await start('https://alpha.test/page');
   await using _ = app;
   await expect.poll(() => frame.run<string[]>(ROWS), patient).toContain('Bob | Have you seen this? | 1');
   await expect.poll(() => app.output, patient).toContain('[push] registered');
   await say(bob, id, 'Hello?');
   await frame.until("document.querySelector('.toast')?.innerText.includes('Hello?')");
-  await frame.hover('.toast'); // a notice that somebody reads stays
+  await frame.hover('.toast'); // a toast under the pointer stays
   await say(bob, id, 'Lunch?');
   await frame.until("document.querySelector('.toast-layer')?.innerText.includes('Lunch?')");
   expect(await frame.run("document.querySelectorAll('.toast:not(.exit)').length")).toBe(1);
@@ -249,14 +249,14 @@ test('who never wrote hears of what is written to them, and a notice leads into 
   await chat.until("document.querySelector('main h1')?.innerText === 'Bob' && document.querySelector('textarea')");
 
   app.service.behave('/', { status: 500, body: 'Internal error' });
-  await frame.click('.chat-row .hit[aria-label^=Bob]', { count: 2 }); // a double press opens as well
+  await frame.click('.chat-row .hit[aria-label^=Bob]', { count: 2 }); // a double-click opens it too
   await frame.until("document.querySelector('.chat-away')?.innerText.includes('Retry')");
   app.service.behave('/');
   await frame.click('.chat-away button');
   await frame.until("!document.querySelector('.chat-away')");
 });
 
-test('other sites learn the theme and nothing else, in a frame of the chat and in its place too', async () => {
+test('other sites learn only the theme, even inside the chat or in its place', async () => {
   const { app, frame } = await start('https://alpha.test/page?title=Stranger');
   await using _ = app;
   const stranger = await app.tab('title=Stranger');

@@ -13,7 +13,7 @@ defineTask({ onCall: {
   send: ({ text }) => run('bash', ['-c', text], { cwd: quibTask.params.projectPath }).then(({ stdout }) => stdout),
 } });`;
 
-test('a coding turn that the user leaves at the coding site runs in its project here, and goes back when this device goes away', async () => {
+test('coding turns from the coding site run in the local project, and are released when this device goes offline', async () => {
   await using app = await startApp({ start: false });
   const { coding } = app.service;
   app.service.behave('/b1/tasks/coding.js', { headers: { 'content-type': 'text/javascript' }, body: BUNDLE });

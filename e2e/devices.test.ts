@@ -29,7 +29,7 @@ const paired = async (app: App, devices: number) => {
   const list = "vantle.invoke('sessions-list').then(({ enabled, sessions }) => enabled ? sessions.length : 0)";
   await until(async () => (await frame.run(list)) === devices, `a list of ${devices}`, 60_000);
 };
-/** The rows of the panel, once it says this. */
+/** The panel's rows, once it shows this text. */
 const panel = async (frame: Page, text: string): Promise<string> => {
   const words = "document.querySelector('[data-id=devices-panel]')?.innerText";
   await frame.until(`${words}?.includes(${JSON.stringify(text)})`);
@@ -37,7 +37,7 @@ const panel = async (frame: Page, text: string): Promise<string> => {
 };
 
 test.skipIf(noKeyring)(
-  `what is open on one device is seen on the other as it changes, and tabs go both ways without taking the page in use away${noKeyring}`,
+  `open tabs are listed live on other devices, and can be sent in both directions${noKeyring}`,
   async () => {
     const [here, there] = [await lap.window(), await desk.window()];
     await pickInPalette(here, 'Devices');
@@ -67,11 +67,11 @@ test.skipIf(noKeyring)(
 );
 
 test.skipIf(noKeyring)(
-  `who signs in on one device is signed in on the other at the next visit, who signs out is signed out, and a closed browser changes nothing${noKeyring}`,
+  `signing in or out on one device applies to the other on the next visit${noKeyring}`,
   async () => {
     const { devices } = desk.service;
     let visits = 0;
-    /** In a new tab, as it looks when it has come to rest. */
+    /** Opens the page in a new tab, and returns it once it has settled on this title. */
     const visit = async (app: App, title: string) => {
       const mark = `members?visit=${++visits}`;
       await openTab(await app.window(), `alpha.test/${mark}`);
@@ -88,13 +88,13 @@ test.skipIf(noKeyring)(
     await (await visit(lap, 'Hello ada')).run("fetch('/members/deep').then(() => 0)");
     expect(lap.sites.visitsOf('/members/deep').at(-1)?.cookie).toContain('deep=ada'); // sent nowhere else
 
-    // Cookies of this kind end with the browser, which is no sign-out.
+    // Session cookies end with the browser, which does not count as signing out.
     await desk.stop();
     await desk.start();
     await visit(lap, 'Hello ada');
     const own = await visit(desk, 'Hello ada');
 
-    // Whoever signs out and ends the browser at once stays signed out, too.
+    // After signing out and quitting right away, the user stays signed out, too.
     sent = devices.next('cookieUpsert');
     await own.click('#out');
     await own.until("document.title === 'Members only'");
@@ -109,7 +109,7 @@ test.skipIf(noKeyring)(
     const typed = await lap.tab('/members/in?last');
     await typed.until("document.title === 'Members only'");
 
-    // What comes while somebody types takes nothing from them.
+    // Incoming changes never discard what the user is typing.
     sent = devices.next('cookieUpsert');
     await again.click('#name');
     await again.type('bob\n');
@@ -127,44 +127,41 @@ test.skipIf(noKeyring)(
   },
 );
 
-test.skipIf(noKeyring)(
-  `deleting a site's data signs this device out and no other, until somebody signs in here again${noKeyring}`,
-  async () => {
-    const { devices } = desk.service;
-    const open = async (app: App, path: string) => {
-      await openTab(await app.window(), `beta.test${path}`);
-      return app.tab(`beta.test${path}`);
-    };
-    const signIn = async (app: App, name: string) => {
-      const form = await open(app, `/members/in?${name}`);
-      const sent = devices.next('cookieUpsert');
-      await form.click('#name');
-      await form.type(name);
-      await form.click('#word');
-      await form.type('secret\n');
-      await form.until(`document.title === 'Hello ${name}'`);
-      await app.answer('Cancel'); // no, the password need not be saved
-      await sent;
-    };
-    await signIn(desk, 'cid');
-    await (await open(lap, '/members?1')).until("document.title === 'Hello cid'");
+test.skipIf(noKeyring)(`deleting a site's data signs out only this device${noKeyring}`, async () => {
+  const { devices } = desk.service;
+  const open = async (app: App, path: string) => {
+    await openTab(await app.window(), `beta.test${path}`);
+    return app.tab(`beta.test${path}`);
+  };
+  const signIn = async (app: App, name: string) => {
+    const form = await open(app, `/members/in?${name}`);
+    const sent = devices.next('cookieUpsert');
+    await form.click('#name');
+    await form.type(name);
+    await form.click('#word');
+    await form.type('secret\n');
+    await form.until(`document.title === 'Hello ${name}'`);
+    await app.answer('Cancel'); // no need to save the password
+    await sent;
+  };
+  await signIn(desk, 'cid');
+  await (await open(lap, '/members?1')).until("document.title === 'Hello cid'");
 
-    const frame = await lap.window();
-    const asked = "{ domain: 'beta.test', subdomains: true, types: ['cookies'], origins: [] }";
-    await frame.run(`globalThis.cleared = vantle.invoke('clear-site-data', ${asked}); 0`);
-    await lap.answer('Clear');
-    expect(await frame.run('cleared')).toMatchObject({ ok: true });
-    await openTab(frame, 'beta.test/members?2');
-    await (await lap.tab('beta.test/members/in')).until("document.title === 'Members only'");
-    await (await open(desk, '/members?3')).until("document.title === 'Hello cid'");
+  const frame = await lap.window();
+  const asked = "{ domain: 'beta.test', subdomains: true, types: ['cookies'], origins: [] }";
+  await frame.run(`globalThis.cleared = vantle.invoke('clear-site-data', ${asked}); 0`);
+  await lap.answer('Clear');
+  expect(await frame.run('cleared')).toMatchObject({ ok: true });
+  await openTab(frame, 'beta.test/members?2');
+  await (await lap.tab('beta.test/members/in')).until("document.title === 'Members only'");
+  await (await open(desk, '/members?3')).until("document.title === 'Hello cid'");
 
-    await signIn(lap, 'dan');
-    await (await open(desk, '/members?4')).until("document.title === 'Hello dan'");
-  },
-);
+  await signIn(lap, 'dan');
+  await (await open(desk, '/members?4')).until("document.title === 'Hello dan'");
+});
 
 test.skipIf(noKeyring)(
-  `a passkey that was made on one device signs in on the other, and one deleted there does not come back${noKeyring}`,
+  `a passkey created on one device works on the other, and a deleted one does not return${noKeyring}`,
   async () => {
     const site = async (app: App) => {
       await openTab(await app.window(), 'alpha.test/passkeys');
@@ -189,14 +186,14 @@ test.skipIf(noKeyring)(
     const gone = lap.service.devices.next('passkeyDelete');
     await tab.run(`QuibNative.invoke('webauthn.delete', { credentialId: '${id}' })`);
     await gone;
-    expect(await (await site(desk)).run("make('ben')")).toMatchObject({ verified: true }); // needs no PIN for a while
+    expect(await (await site(desk)).run("make('ben')")).toMatchObject({ verified: true }); // no PIN needed for a while
     await until(async () => (await passkeys(lap)).length === 1, 'the next passkey');
     expect(await passkeys(lap)).not.toContain(id);
   },
 );
 
 test.skipIf(noKeyring)(
-  `the user's own apps ask the service over the browser's line, and only the service's read what is sealed there${noKeyring}`,
+  `the user's apps reach the service through the browser, but only the service's own can decrypt its data${noKeyring}`,
   async () => {
     const call = async (address: string, name: string, payload: object): Promise<object | string> => {
       await openTab(await desk.window(), address);

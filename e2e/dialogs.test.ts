@@ -5,7 +5,7 @@ import { startApp } from './harness/app.ts';
 
 const SOON = { timeout: 20_000 };
 
-test('clearing a site is asked in a window of its own: Enter keeps everything, only the button clears', async () => {
+test('clearing site data asks in its own window, where Enter cancels and only the button clears', async () => {
   await using app = await startApp();
   const frame = await app.window();
   app.launch(['https://alpha.test/page?title=Kept']);
@@ -21,7 +21,7 @@ test('clearing a site is asked in a window of its own: Enter keeps everything, o
   await clear();
   let box = await app.page('blank.html');
   await box.until("document.querySelector('h2')?.textContent.length > 0");
-  expect(await box.run('innerWidth')).toBeLessThan(600); // though the engine opens windows as the last one was
+  expect(await box.run('innerWidth')).toBeLessThan(600); // although the engine opens windows in the state of the last one
   expect(await frame.run('document.body.innerText')).not.toContain(
     await box.run("document.querySelector('h2').textContent"),
   );
@@ -29,7 +29,7 @@ test('clearing a site is asked in a window of its own: Enter keeps everything, o
   await expect.poll(() => frame.run('globalThis.answer'), SOON).toBeTruthy();
   expect(await page.run('document.cookie')).toContain('kept=yes');
 
-  // A port or a subdomain of its own, a cookie for the whole domain, and files that were loaded: all of it goes.
+  // Other ports and subdomains, a domain-wide cookie, and cached files: all of it is cleared.
   app.launch(['https://www.alpha.test/page?title=Wide']);
   const other = await app.tab('Wide');
   await other.run("document.cookie = 'wide=yes; domain=alpha.test; max-age=9999'; localStorage.wide = 1");
@@ -52,7 +52,7 @@ test('clearing a site is asked in a window of its own: Enter keeps everything, o
   expect(loads()).toBe(2);
 });
 
-test('a download lands in the folder for downloads, leaves the page where it is, and is told of for a moment; a failed one says why', async () => {
+test('a download goes to the downloads folder without leaving the page, and a failed one says why', async () => {
   await using app = await startApp();
   const frame = await app.window();
   app.launch(['https://alpha.test/page?title=Here']);
@@ -67,7 +67,7 @@ test('a download lands in the folder for downloads, leaves the page where it is,
   await page.run("document.getElementById('get').target = '_blank'");
   await page.click('#get');
   await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['notes (1).txt', 'notes.txt']);
-  await frame.until("!document.querySelector('.popup-frame')"); // opened for the file alone
+  await frame.until("!document.querySelector('.popup-frame')"); // it was only opened for the file
   await frame.until("!document.querySelector('[data-id=toast-downloads]')");
   expect(await frame.run("vantle.invoke('list-downloads')")).toMatchObject([
     { path: join(app.downloads, 'notes (1).txt'), name: 'notes (1).txt', received: 2000 },
@@ -82,7 +82,7 @@ test('a download lands in the folder for downloads, leaves the page where it is,
   await expect.poll(() => frame.run("vantle.invoke('list-downloads')"), SOON).toEqual([]);
 });
 
-test('a tab that is opened for a file brings the file and goes again', async () => {
+test('a tab opened only for a download closes once the download starts', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Here'] });
   const frame = await app.window();
   const page = await app.tab('Here');

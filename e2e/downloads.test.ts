@@ -7,7 +7,7 @@ import { openTab, type Page, until } from './harness/page.ts';
 
 const SOON = { timeout: 20_000 };
 
-/** As a person does: the page has a link to the file, and it is clicked. */
+/** As a user would: by clicking a link to the file. */
 async function get(page: Page, query: string): Promise<void> {
   await page.run(
     `document.body.innerHTML = '<a id="get" style="font-size: 60px" href="/download?${query}">get</a>'; 0`,
@@ -17,7 +17,7 @@ async function get(page: Page, query: string): Promise<void> {
 
 const unfinished = (app: App) => readdirSync(join(app.userData, 'engine/vantle-downloads'));
 
-test('a program is refused whatever it is called, with the reason in a box, in private windows too; nothing of it stays', async () => {
+test('executable downloads are refused under any name and leave nothing behind', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Own'] });
   const own = await app.window();
   await own.press('Control+Shift+N');
@@ -40,7 +40,7 @@ test('a program is refused whatever it is called, with the reason in a box, in p
   expect(readdirSync(app.downloads)).toEqual([]);
   expect(await own.run("vantle.invoke('list-downloads')")).toEqual([]);
 
-  // What may be saved is told of in the private window, for the moment, and opened from nowhere.
+  // An allowed download is only announced in the private window, for a moment, and can't be opened from anywhere.
   await get(await app.tab('Secret'), 'name=plan.txt');
   await secret.until("document.querySelector('[data-id=toast-downloads]')?.innerText.includes('Download complete')");
   expect(await secret.text()).not.toContain('Show in folder');
@@ -49,7 +49,7 @@ test('a program is refused whatever it is called, with the reason in a box, in p
   expect(app.output).not.toContain('setup.sh');
 });
 
-test('a browser that is killed in the middle leaves nothing that looks like the file; one whose last window closes brings it first, when it has an end', async () => {
+test('a killed browser leaves no partial download, and a closed one finishes its downloads first', async () => {
   using desktop = await startDesktop();
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Own'], env: desktop.env });
   await get(await app.tab('Own'), 'name=film.bin&size=5000000&ms=60000');
@@ -81,7 +81,7 @@ test('a browser that is killed in the middle leaves nothing that looks like the 
   expect(readdirSync(app.downloads)).toEqual(['film.bin']);
 });
 
-test('the list of downloads is worked with by key: a running one is stopped, an ended one opened after a question, and all cleared', async () => {
+test('the keyboard can cancel, open, and clear downloads in the list', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Own'] });
   const frame = await app.window();
   const page = await app.tab('Own');
@@ -98,7 +98,7 @@ test('the list of downloads is worked with by key: a running one is stopped, an 
   await frame.until("document.querySelector('.cmdk').innerText.includes('Tools')");
   for (const key of ['ArrowDown', 'Enter']) await frame.press(key);
   await focused('Downloads');
-  await frame.until("!document.querySelector('[data-id=toast-downloads]')"); // it would lie over the list
+  await frame.until("!document.querySelector('[data-id=toast-downloads]')"); // it would cover the list
   const tabTo = async (label: string) => {
     await frame.press('Tab');
     await focused(label);

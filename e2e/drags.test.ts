@@ -21,7 +21,7 @@ const tab = (id: string, more: Partial<ChromeTab>): ChromeTab => ({
   ...more,
 });
 
-/** Three apps, a group at the top, and more loose tabs than the sidebar has room for. */
+/** Three apps, a group at the top, and more loose tabs than fit in the sidebar. */
 function layDown(app: App): void {
   const apps = ['Red', 'Green', 'Blue'].map(
     (title, order): DockApp => ({
@@ -54,7 +54,7 @@ const ids = (frame: Page, within: string) =>
 const width = (frame: Page) =>
   frame.run<number>("Math.round(document.querySelector('.sb-resize').parentElement.getBoundingClientRect().width)");
 
-/** Through all the places in between, with the button held. */
+/** Drags through all the given points with the button held. */
 async function pull(frame: Page, from: string, places: (Point | (() => Promise<Point | void>))[]): Promise<void> {
   let at = await frame.hover(from);
   const mouse = (type: string, buttons: number) =>
@@ -74,7 +74,7 @@ async function pull(frame: Page, from: string, places: (Point | (() => Promise<P
   await mouse('mouseReleased', 0);
 }
 
-test('edges, apps and tabs follow the pointer also over pages, and are where they were left after a restart', async () => {
+test('resizing and dragging work over pages, and the result survives a restart', async () => {
   await using app = await startApp({ start: false });
   layDown(app);
   await app.start();
@@ -82,7 +82,7 @@ test('edges, apps and tabs follow the pointer also over pages, and are where the
   const page = await app.tab('title=t1');
   const middle = { x: 800, y: 400 };
 
-  // Held in its middle, 2 px from the sidebar's edge.
+  // Grabbed in its middle, 2 px from the sidebar's edge.
   await pull(frame, '.sb-resize', [{ x: 500, y: 300 }, middle, { x: 398, y: 500 }]);
   await expect.poll(() => width(frame)).toBe(400);
 
@@ -96,7 +96,7 @@ test('edges, apps and tabs follow the pointer also over pages, and are where the
     { x: 650, y: 500 },
   ]);
   await expect.poll(() => page.run<number>('innerWidth'), SOON).toBeLessThan(before - 100);
-  const part = (window: Page) => window.run<string>("document.querySelector('[data-tab-frame=t1]').style.width"); // the window may come back smaller
+  const part = (window: Page) => window.run<string>("document.querySelector('[data-tab-frame=t1]').style.width"); // the window may be restored at a smaller size
   const split = await part(frame);
 
   const apps = await ids(frame, '.dock');
@@ -104,7 +104,7 @@ test('edges, apps and tabs follow the pointer also over pages, and are where the
   await pull(frame, `.dock [data-drag-id="${apps[2]}"]`, [middle, { x: first.x - 8, y: first.y }]);
   await expect.poll(() => ids(frame, '.dock')).toEqual([apps[2], apps[0], apps[1], ...apps.slice(3)]);
 
-  // Held at the top edge of the list, the tab from its end comes to the group at its beginning.
+  // Held at the top edge of the list, the last tab scrolls up to the first group.
   const last = '.tab[data-drag-id="t39"]';
   await frame.run("document.querySelector('.sb-scroll').scrollTop = 1e6");
   const list = await frame.run<{ top: number }>(
@@ -133,7 +133,7 @@ test('edges, apps and tabs follow the pointer also over pages, and are where the
   await expect.poll(() => part(again), SOON).toBe(split);
 });
 
-test('a tab dragged onto another window shows there', async () => {
+test('a tab dragged to another window opens there', async () => {
   await using app = await startApp({ start: false });
   layDown(app);
   await app.start();
@@ -142,7 +142,7 @@ test('a tab dragged onto another window shows there', async () => {
   const target = await app.window(1);
   await target.find('.tab[data-drag-id="t12"]');
 
-  // The system's drag and drop ends at the edge of a page under test, so what it would carry over is handed on.
+  // System drag and drop stops at the edge of a page under test, so we pass its data on ourselves.
   await source.send('Input.setInterceptDrags', { enabled: true });
   const carried = new Promise<Fields>((resolve) =>
     app.protocol.listen((method, { data }) => {

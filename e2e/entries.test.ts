@@ -8,7 +8,7 @@ import { fillAddress, type Page, until } from './harness/page.ts';
 import type { Fields } from './harness/protocol.ts';
 import { startWith, testApp } from './harness/session.ts';
 
-/** They differ in their language alone. */
+/** They differ only in their language. */
 const SPARED = PAGE_TRANSLATION_TARGETS.slice(1).map(({ label }) => label);
 
 let app: App;
@@ -36,7 +36,7 @@ beforeAll(async () => {
   }));
   const ofApps = apps.map(({ id }) => ({ id, url: `https://alpha.test/app?${id}`, title: id, app: id }));
   frame = await startWith(app, [...tabs, ...ofApps], { apps, groups });
-  await frame.run("vantle.invoke('set-theme', 'dark')"); // so that each of the three is a change
+  await frame.run("vantle.invoke('set-theme', 'dark')"); // so that each of the three changes something
   app.protocol.listen((method, params, sessionId) => {
     if (sessionId !== frame.sessionId) return;
     const { exceptionDetails, type, args = [] } = params;
@@ -53,7 +53,7 @@ afterEach(() => {
 });
 afterAll(() => app?.[Symbol.asyncDispose]());
 
-/** All that can be seen of an entry's work. Menus apart, since those have just opened for the choice. */
+/** All visible effects of an entry. Menus are separate, since they were only opened to choose it. */
 async function look(): Promise<{ outcome: string; menus: string }> {
   const [window, menus] = await frame.run<[string, string]>(`(async () => {
     const seen = (selector) => [...document.querySelectorAll(selector)].filter((element) => element.checkVisibility());
@@ -75,7 +75,7 @@ async function look(): Promise<{ outcome: string; menus: string }> {
   return { outcome: JSON.stringify([window, inPage, around]), menus };
 }
 
-/** A busy machine shows a question late, when the window is tidy already. */
+/** On a busy machine, a prompt can appear late, when the window is already tidy. */
 async function closeQuestions(): Promise<void> {
   for (let left = await app.questions(); left > 0; left = await app.questions()) {
     await (await app.page('blank.html')).press('Escape');
@@ -83,7 +83,7 @@ async function closeQuestions(): Promise<void> {
   }
 }
 
-/** The window as every entry finds it: nothing open, and a page in front that has the keyboard. */
+/** Resets the window for the next entry: nothing open, and a focused page in front. */
 async function tidy(after: string): Promise<void> {
   for (let last = '', now = ''; now === '' || now !== last; ) {
     last = now;
@@ -116,7 +116,7 @@ async function tidy(after: string): Promise<void> {
     await fillAddress(frame, `alpha.test${address}`);
     await frame.press('Enter');
     page = await app.tab(address);
-    // With a way back and a way forward.
+    // With history in both directions.
     await page.run(`{
       onbeforeprint = () => { document.title = 'Printing'; };
       for (const step of [1, 2]) history.pushState(0, '', '${address}&step=' + step);
@@ -127,12 +127,12 @@ async function tidy(after: string): Promise<void> {
   if (await frame.run("!!document.querySelector('.split-picker')")) return;
   await until(async () => {
     await closeQuestions();
-    if (await frame.run("!!document.querySelector('[role=dialog]')")) await frame.press('Escape'); // one that waited for a picture
+    if (await frame.run("!!document.querySelector('[role=dialog]')")) await frame.press('Escape'); // one that was waiting for a picture
     return page.run('document.hasFocus()');
   }, `the keyboard in the page after ${after}`);
 }
 
-/** One entry at each opening, until nothing new is left. */
+/** Opens the place again for each entry, until nothing new is left. */
 async function tryAll(
   place: string,
   open: () => Promise<string[]>,
@@ -160,14 +160,14 @@ async function tryAll(
     ).catch((error) => {
       if (missed.has(entry)) throw error;
     });
-    // By chance a press may be lost, or show just what the entry before has left. What never does anything fails twice.
+    // A click may get lost, or show exactly what the previous entry left behind. An entry that never does anything fails twice.
     (told ? tried : missed).add(entry);
   }
 }
 
 const fromPalette = new Set<string>();
 
-test('each command that the palette lists', async () => {
+test('every command in the palette works', async () => {
   const open = async () => {
     await frame.press('Control+k');
     await frame.until("document.activeElement.matches('.cmdk input')");
@@ -182,7 +182,7 @@ test('each command that the palette lists', async () => {
   expect(fromPalette.size).toBeGreaterThan(30);
 });
 
-/** Rows that can be chosen in the menu opened last. One that is set already would change nothing. */
+/** Selectable rows of the most recently opened menu. A checked one would change nothing. */
 const ROWS = `[...[...document.querySelectorAll('.menu:not([data-closed])')].at(-1)?.querySelectorAll('[role^=menuitem]:not([aria-disabled=true], [aria-checked=true])') ?? []]`;
 const NAME = "(row) => (row.querySelector('.menu-text') ?? row).innerText.split('\\n')[0]";
 const names = () => frame.run<string[]>(`${ROWS}.map(${NAME})`);
@@ -201,7 +201,7 @@ async function choose(name: string): Promise<void> {
 }
 
 async function openMenu(selector: string, button: 'left' | 'right' = 'right', where = frame): Promise<string[]> {
-  // What was chosen last may still move the keyboard, which closes a menu.
+  // The last choice may still move the focus, which closes a menu.
   await until(async () => {
     await where.click(selector, { button });
     return frame.until(`${ROWS}.length > 0`, 3000).catch(() => false);
@@ -209,7 +209,7 @@ async function openMenu(selector: string, button: 'left' | 'right' = 'right', wh
   return names();
 }
 
-test('each row of the main menu and of the menus in it', async () => {
+test('every item in the main menu and its submenus works', async () => {
   const mainMenu = () => openMenu('.brand', 'left');
   await tryAll('main menu', mainMenu, choose, fromPalette); // the same commands
   await tidy('the main menu');
@@ -225,8 +225,8 @@ test('each row of the main menu and of the menus in it', async () => {
   }
 });
 
-test('each row of the menus of tabs, groups, apps and pages', async () => {
-  const printed = ['Print…']; // from the palette: without a screen the dialog stays, and the page prints no second time
+test('every item in the context menus of tabs, groups, apps, and pages works', async () => {
+  const printed = ['Print…']; // already run from the palette: without a screen its dialog stays open, and the page can't print again
   const ofTab = () => openMenu('.tab[data-drag-id]:not(:has([aria-current]))');
   await tryAll('tab', ofTab, choose, new Set(printed));
   await tryAll('group', () => openMenu('.line.head .section-head'), choose);

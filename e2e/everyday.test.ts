@@ -5,7 +5,7 @@ import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
 
-test('pages have what web applications are built on, and keep their data over a restart', async () => {
+test('the web platform features that apps depend on work, and their data survives a restart', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/abilities'] });
   const works = {
     worker: 'works',
@@ -25,7 +25,7 @@ test('pages have what web applications are built on, and keep their data over a 
   expect(await (await app.tab('/abilities')).run('results')).toMatchObject({ ...works, database: 2 });
 });
 
-test('a field with suggestions offers them, to the keyboard and to the pointer; a misspelled word has some too', async () => {
+test('datalists and spelling suggestions work with keyboard and mouse', async () => {
   const app = await sharedApp('https://alpha.test/fields');
   const page = await app.tab('/fields');
   const isOpen = "document.querySelector('html > [role=listbox]')";
@@ -68,7 +68,7 @@ test('a field with suggestions offers them, to the keyboard and to the pointer; 
   expect(await frame.run("document.body.innerText.includes('Add to Dictionary')")).toBe(false);
 });
 
-test("closing a page that never stops, or never stops asking, does not leave the site's other tabs hanging or deaf", async () => {
+test('closing a page stuck in a loop or in endless dialogs does not block other tabs of its site', async () => {
   const app = await sharedApp('https://alpha.test/page?title=Other');
   const frame = await app.window();
   const other = await app.tab('Other');
@@ -93,7 +93,7 @@ test("closing a page that never stops, or never stops asking, does not leave the
   }
 });
 
-test('a window, or a tab with a popup, that closes while a page in it asks something leaves the other pages of its site their keys', async () => {
+test("closing a window or popup with an open dialog does not block typing in its site's other pages", async () => {
   const app = await sharedApp('https://alpha.test/page?title=Other');
   const frame = await app.window();
   const other = await app.tab('Other');
@@ -122,7 +122,7 @@ test('a window, or a tab with a popup, that closes while a page in it asks somet
   await hears('b');
 });
 
-test('a page that never stops, or never stops asking, can be left for another address', async () => {
+test('a page stuck in a loop or in endless dialogs can be navigated away from', async () => {
   const app = await sharedApp('https://alpha.test/page?title=First');
   const frame = await app.window();
   let title = 'First';
@@ -145,13 +145,13 @@ test('a page that never stops, or never stops asking, can be left for another ad
   const last = await app.tab(title);
   await last.run('onkeydown = ({ key }) => { document.title = key; }; 0');
   await last.hasKeyboard();
-  await frame.press('a'); // which the window gives to the page
+  await frame.press('a'); // which the window passes on to the page
   await last.until("document.title === 'a'");
   await frame.press('Alt+ArrowLeft');
   await app.tab('Third');
 });
 
-test('text is found in a page and its frames, one after another as they are read, and brought into view', async () => {
+test('find in page goes through the page and its frames in reading order and scrolls to each match', async () => {
   const app = await sharedApp('https://alpha.test/frames');
   const frame = await app.window();
   const page = await app.tab('/frames');
@@ -180,7 +180,7 @@ test('text is found in a page and its frames, one after another as they are read
   await isAt('nowhere');
 });
 
-test('a PDF file is known by what its server says, has the name from there, leaves the browser its keys, and says that it cannot be searched', async () => {
+test('a PDF shows its file name, keeps browser shortcuts working, and says that it cannot be searched', async () => {
   const app = await sharedApp(`https://alpha.test/report?name=${encodeURIComponent('../März\n.pdf')}`);
   const frame = await app.window();
   const page = await app.tab('/report');
@@ -192,7 +192,7 @@ test('a PDF file is known by what its server says, has the name from there, leav
   await frame.until("document.querySelector('.find-bar').innerText.includes('Can’t search PDFs')");
 });
 
-test('the developer tools of a page open by key', async () => {
+test('a keyboard shortcut opens the developer tools', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const page = await app.tab('/page');
   await page.click('h1');
@@ -202,7 +202,7 @@ test('the developer tools of a page open by key', async () => {
   await expect.poll(targets, { timeout: 20_000 }).toContain('devtools://devtools/bundled/devtools_app.html');
 });
 
-test('a frame of another site has its cookies, as a sign-in within a page needs', async () => {
+test('cross-site frames have their cookies, so embedded sign-ins work', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const page = await app.tab('/page');
   await page.run(

@@ -19,7 +19,7 @@ beforeAll(async () => {
 }, 90_000);
 afterAll(() => app?.[Symbol.asyncDispose]());
 
-/** Has the helper's content script call something of its API. */
+/** Calls an extension API from the helper's content script. */
 const ask = (path: string, ...args: unknown[]) => askIn(page, path, ...args);
 const askIn = (within: Page, path: string, ...args: unknown[]) =>
   within
@@ -28,10 +28,10 @@ const askIn = (within: Page, path: string, ...args: unknown[]) =>
     document.dispatchEvent(new CustomEvent('ask', { detail: ${JSON.stringify(JSON.stringify({ path, args }))} }));
   })`)
     .then((answer) => JSON.parse(answer));
-/** The same in its background page. */
+/** The same from its background page. */
 const askBehind = async (path: string, ...args: unknown[]) => (await ask('runtime.sendMessage', { path, args })).value;
 
-test('content scripts run at the moment they ask for, in the frames they name, and nobody else sees them', async () => {
+test('content scripts run at the requested time, only in matching frames, and are invisible to pages', async () => {
   const words = 'document.documentElement.dataset.words';
   await page.until(`${words}?.includes('idle')`);
   expect(await page.run(words)).toMatch(/^start:loading:new end:(interactive|complete):ran idle:complete:ran $/);
@@ -49,7 +49,7 @@ test('content scripts run at the moment they ask for, in the frames they name, a
   await openTab(frame, 'https://beta.test/page?title=Free');
   const free = await app.tab('title=Free');
   expect(await free.run(words)).toBeUndefined();
-  // What it adds to a page runs with the rights of that page, so the user's own apps are left out.
+  // What it injects runs with the page's permissions, so the user's own apps are left out.
   await openTab(frame, 'https://notes.quibnet.test/');
   const own = await app.tab('notes.quibnet.test');
   await own.until("document.readyState === 'complete'");
@@ -57,7 +57,7 @@ test('content scripts run at the moment they ask for, in the frames they name, a
   expect(await own.run(words)).toBeUndefined();
 });
 
-test('a background page answers, may do more than a content script, and comes back after a crash', async () => {
+test('a background page has more permissions than a content script, and restarts after a crash', async () => {
   await expect
     .poll(() => ask('runtime.sendMessage', 'count'), { timeout: 30_000 })
     .toEqual({
@@ -80,7 +80,7 @@ test('a background page answers, may do more than a content script, and comes ba
 
   await frame.click('text=Free');
   await free.hasKeyboard();
-  await frame.click('[aria-label=Helper]'); // which takes the keyboard from the page that is meant
+  await frame.click('[aria-label=Helper]'); // which takes the focus from the page that is meant
   expect(await askBehind('tabs.query', { active: true })).toMatchObject({ value: [{ id }] });
   await ask('runtime.sendMessage', 'fault');
   await expect.poll(() => app.output).toContain('[ext] Helper: Error: nobody catches this');
@@ -89,7 +89,7 @@ test('a background page answers, may do more than a content script, and comes ba
   await expect.poll(() => ask('storage.local.get', 'rang')).toEqual({ value: { rang: 'tea' } });
 
   await page.run("document.dispatchEvent(new Event('talk'))");
-  await page.until("document.documentElement.dataset.talk?.endsWith('end end')"); // at once, and when everybody has heard it
+  await page.until("document.documentElement.dataset.talk?.endsWith('end end')"); // once right away, and once every listener has run
   expect(await page.run('document.documentElement.dataset.talk')).toBe('line one two end end');
 
   const waiting = ask('runtime.sendMessage', 'never');
@@ -98,7 +98,7 @@ test('a background page answers, may do more than a content script, and comes ba
   expect((await ask('runtime.sendMessage', 'count')).value.count).toBe(1);
 });
 
-test('a button opens its popup, and the list says in plain words what each extension may do and switches it off', async () => {
+test("an extension's button opens its popup, and the list explains its permissions and can turn it off", async () => {
   await frame.click('[aria-label="Press me"]');
   const popup = await app.tab('popup.html');
   await popup.click('text=Count: 0');
@@ -135,10 +135,10 @@ test('a button opens its popup, and the list says in plain words what each exten
   expect(await page.run('document.documentElement.dataset.words')).toBeUndefined();
 });
 
-test('another account has an extension once it is switched on there, without its background page; a private window has none', async () => {
+test('an extension must be turned on per account, and never runs in private windows', async () => {
   const helper = 'document.documentElement.dataset.helper';
   const visit = async (window: Page, title: string) => {
-    await window.click('[data-id=address]'); // the home page may have the keyboard
+    await window.click('[data-id=address]'); // the home page may have the focus
     await window.until("document.activeElement.matches('.cmdk input')");
     await window.send('Input.insertText', { text: `https://alpha.test/page?title=${title}` });
     await window.press('Alt+Enter');
@@ -168,7 +168,7 @@ test('another account has an extension once it is switched on there, without its
   expect(await secret.run("document.querySelectorAll('.extension-action').length")).toBe(0);
 });
 
-test('an extension that is removed leaves its pages, but not what it stored and not the folder of who wrote it', async () => {
+test('removing an extension removes it from pages but keeps its stored data and its source folder', async () => {
   const id = idFromBytes(`dev:${bundles[1]}`);
   await frame.click('.brand');
   await frame.click('[data-id=more-settings]');
@@ -183,7 +183,7 @@ test('an extension that is removed leaves its pages, but not what it stored and 
   expect(existsSync(join(bundles[1]!, 'manifest.json'))).toBe(true);
 });
 
-test('at the next start one that wants more is off in the other account, and one that was withdrawn is off for all', async () => {
+test('extensions that need new permissions or were withdrawn are off after a restart', async () => {
   const home = mkdtempSync(join(tmpdir(), 'bundles-'));
   onTestFinished(() => rmSync(home, { recursive: true }));
   const [words, helper] = ['words', 'helper'].map((name) => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { until } from './harness/page.ts';
 
-test('a report reaches the service with its masked picture and the page’s errors, or the site that takes it itself', async () => {
+test("a report includes a redacted screenshot and the page's errors, unless the site handles reports itself", async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
   const frame = await app.window();
   const page = await app.tab('/page');

@@ -10,7 +10,7 @@ const tabs = Array.from({ length: 60 }, (_, index) => ({
 const configure = (frame: Page, change: object) =>
   frame.run(`vantle.invoke('set-chrome-config', ${JSON.stringify(change)})`);
 
-test('sidebar, rail and top bar give way to each other with their places, the keyboard and the page', async () => {
+test('switching between sidebar, rail, and top bar keeps positions, focus, and the page', async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(app, tabs, { apps: [testApp('t1')] });
   const page = await app.tab('title=T1');
@@ -32,21 +32,21 @@ test('sidebar, rail and top bar give way to each other with their places, the ke
   await frame.until("document.activeElement.matches('.brand')");
   for (const [mode, list] of Object.entries(places)) {
     await change(mode as 'full');
-    // Within a part of a row: what stands above may have had another height when the list went.
+    // Within part of a row: rows above may have had a different height when the list was replaced.
     expect(Math.abs((await frame.run<number>(place(list))) - 500)).toBeLessThan(20);
   }
-  await frame.run("document.querySelector('.strip-tab .hit').focus()"); // of which the rail has none
+  await frame.run("document.querySelector('.strip-tab .hit').focus()"); // which the rail does not have
   await change('min');
   await page.hasKeyboard();
   expect(app.sites.visitsOf('/page')).toHaveLength(1);
 });
 
-test('the strip of the top bar lists one group, and a new tab joins it', async () => {
+test('the top bar shows one group, and new tabs join it', async () => {
   await using app = await startApp({ start: false });
   const titles = ['Trip', 'Work'];
   const frame = await startWith(
     app,
-    // No more than fit, since only those are drawn.
+    // No more than fit, since only those are rendered.
     tabs.slice(0, 8).map((tab, index) => ({ ...tab, group: titles[index % 4] ?? null })),
     { groups: titles.map((title, order) => ({ id: title, title, order })) },
   );
@@ -60,7 +60,7 @@ test('the strip of the top bar lists one group, and a new tab joins it', async (
   await expect.poll(listed).toHaveLength(8);
   await show('Work');
   await expect.poll(listed).toEqual(['T2', 'T6']);
-  await app.tab('title=T2'); // none of the listed ones was in front
+  await app.tab('title=T2'); // none of the listed tabs was in front
   await frame.click('[aria-label="New website"]');
   await expect.poll(listed).toHaveLength(3);
   await show('ungrouped');
@@ -69,7 +69,7 @@ test('the strip of the top bar lists one group, and a new tab joins it', async (
   await expect.poll(listed).toHaveLength(9);
 });
 
-test('a sidebar that hides by itself leaves the page its scroll bar, comes out for what hangs on it, and goes once that has closed', async () => {
+test('an auto-hiding sidebar leaves the scroll bar reachable, and stays open while a popup needs it', async () => {
   await using app = await startApp();
   const frame = await app.window();
   await configure(frame, { autohide: true });
@@ -92,7 +92,7 @@ test('a sidebar that hides by itself leaves the page its scroll bar, comes out f
   await until(isHidden, 'a hidden sidebar');
 });
 
-test('one panel at a time stands beside the page or below it, and the page takes each new size in one step', async () => {
+test('one panel at a time opens beside or below the page, which resizes only once', async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(app, tabs.slice(0, 1));
   const page = await app.tab('title=T1');
@@ -115,7 +115,7 @@ test('one panel at a time stands beside the page or below it, and the page takes
   }
 });
 
-test('out of credit is said where it can be seen, and the page makes room for it', async () => {
+test('the out-of-credit notice is visible and does not cover the page', async () => {
   await using app = await startApp();
   const frame = await app.window();
   const result = { name: 'Ada', creditsUsd: 0, billingState: 'outOfBalance' };

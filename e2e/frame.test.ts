@@ -7,7 +7,7 @@ const sharedApp = shareApp();
 
 const titled = (title: string) => `alpha.test/page?title=${title}`;
 
-/** Opens a page as a person does; Alt keeps the old one and makes a new tab. */
+/** Opens a page as a user would; Alt keeps the old one and opens a new tab. */
 async function go(app: App, frame: Page, title: string, keys = 'Alt+Enter'): Promise<Page> {
   await frame.press('Control+l');
   await frame.until("document.activeElement.matches('.cmdk input')");
@@ -28,7 +28,7 @@ const group = (frame: Page, title: string) =>
   return rest.slice(0, end < 0 ? undefined : end).flatMap((line) => [...line.querySelectorAll('.row-title')].map((title) => title.textContent));
 })()`);
 
-test('the palette opens over a focused page, leads to tabs and commands, and gives the keys back', async () => {
+test('the palette opens over a focused page, finds tabs and commands, and restores focus', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const first = await go(app, frame, 'First');
@@ -46,12 +46,12 @@ test('the palette opens over a focused page, leads to tabs and commands, and giv
   await frame.until("document.documentElement.dataset.theme === 'dark'");
 });
 
-test('nothing is lost when one types right after Ctrl+K', async () => {
+test('typing right after Ctrl+K loses no letters', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const page = await go(app, frame, 'Letters');
   await page.run("addEventListener('keydown', ({ key }) => { document.title += key; })");
-  // As from a keyboard: each key goes to what has the focus just then.
+  // Like a real keyboard: each key goes to whatever has the focus at that moment.
   const call = async () => {
     await page.hasKeyboard();
     await frame.press('Control+k');
@@ -66,7 +66,7 @@ test('nothing is lost when one types right after Ctrl+K', async () => {
   await call();
   await frame.type('beta.test/page?title=Beside');
   await frame.until("document.querySelector('.cmdk input').value.endsWith('Beside')");
-  // The engine gives the keyboard back and forth, and nothing has it in between.
+  // The engine moves the focus back and forth, and in between nothing has it.
   await frame.run(
     "document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', altKey: true, bubbles: true, cancelable: true }))",
   );
@@ -74,7 +74,7 @@ test('nothing is lost when one types right after Ctrl+K', async () => {
   expect(await page.run('document.title')).toBe('Letters');
 });
 
-test('without a mouse: a tab is found in the list, its menu makes a group, and the group is there', async () => {
+test('a tab can be found and grouped using only the keyboard', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   await go(app, frame, 'Reading');
@@ -93,7 +93,7 @@ test('without a mouse: a tab is found in the list, its menu makes a group, and t
   await until(async () => (await group(frame, 'Library')).includes('Reading'), 'the tab in its new group');
 });
 
-test('a tab is dragged into a group, also by way of the page, and lands where the list showed it', async () => {
+test('a tab dragged into a group lands where the list showed it, even if dragged across the page', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   for (const title of ['One', 'Two', 'Three']) await go(app, frame, title);

@@ -6,7 +6,7 @@ import { openTab } from './harness/page.ts';
 const SOON = { timeout: 60_000 };
 const HANG = 'setTimeout(() => { for (;;); })';
 
-test('a page that hangs says so, and its own site hears of it as of one that stood still; a window that hangs offers to load again', async () => {
+test('a hung page shows a notice and is reported to its own site, and a hung window offers to reload', async () => {
   await using app = await startApp({ args: ['--url=https://quibnet.test/home'] });
   const frame = await app.window();
   const home = await app.tab('/home');
@@ -21,7 +21,7 @@ test('a page that hangs says so, and its own site hears of it as of one that sto
   await openTab(frame, 'alpha.test/page?title=Asks');
   await (await app.tab('Asks')).run('setTimeout(alert); 0');
   await frame.until("document.querySelector('.page-dialog')?.checkVisibility()");
-  await frame.click('.tab:not(.active)'); // a question in one tab keeps no other from being noticed
+  await frame.click('.tab:not(.active)'); // an open dialog in one tab must not hide that another one hangs
   await home.run(HANG);
   await frame.until("document.querySelector('.trouble.unresponsive')?.innerText.includes('isn’t responding')");
   await expect.poll(triggers, SOON).toContain('renderer-unresponsive');
@@ -37,14 +37,14 @@ test('a page that hangs says so, and its own site hears of it as of one that sto
   await expect.poll(triggers, SOON).toContain('app-quit');
 }, 150_000);
 
-test('what was pressed on a page that stood still is void once it answers: no other tab closes for it', async () => {
+test('shortcuts pressed while a page hangs are discarded once it responds', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Letter'] });
   const frame = await app.window();
   await openTab(frame, 'alpha.test/page?title=Busy');
   const page = await app.tab('Busy');
   await page.run("document.body.innerHTML = '<input id=field>'; field.focus(); 0");
   await page.hasKeyboard();
-  // Keys that come before it stands still are no late ones.
+  // Keys pressed before the page hangs do not count as late.
   const begins = new Promise<void>((resolve) =>
     app.protocol.listen((_method, { args }) => args?.[0]?.value === 'stands' && resolve()),
   );
@@ -65,7 +65,7 @@ test('what was pressed on a page that stood still is void once it answers: no ot
   await frame.until("document.querySelectorAll('.tab').length === 1");
 }, 60_000);
 
-test('pages hear the mouse while their window is busy', async () => {
+test('pages receive mouse events while their window is busy', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
   const frame = await app.window();
   const page = await app.tab('alpha.test/page');

@@ -6,14 +6,14 @@ import { openTab, type Page, until, pickInPalette } from './harness/page.ts';
 
 const page = (title: string) => `https://alpha.test/page?title=${title}`;
 
-test('what is deleted from the history is gone from every window at once, and from the disk', async () => {
+test('deleted history disappears from every window at once, and from disk', async () => {
   await using app = await startApp();
   const first = await app.window();
   for (const title of ['Kept', 'Regretted']) {
     await openTab(first, page(title));
     await until(() => app.read('history/quib-browser-history-v1')?.includes(title), 'the visit on the disk');
   }
-  await first.press('Control+w'); // a tab that is still open keeps its address
+  await first.press('Control+w'); // open tabs keep their address
   await first.until("!document.querySelector('.tab.active')?.innerText.includes('Regretted')");
   await first.press('Control+n');
   const second = await app.window(1);
@@ -21,7 +21,7 @@ test('what is deleted from the history is gone from every window at once, and fr
     await openHistory(frame);
     const shows = (title: string) => `document.querySelector('[data-id=history-panel]').innerText.includes('${title}')`;
     await frame.until(shows('Regretted'));
-    await frame.type('Kept'); // it was opened by key, so its search has the keyboard
+    await frame.type('Kept'); // it was opened with a key, so its search field has the focus
     await frame.until(`!${shows('Regretted')} && ${shows('Kept')}`);
     await frame.press('Escape');
     await frame.until(shows('Regretted'));
@@ -53,7 +53,7 @@ async function openHistory(frame: Page): Promise<void> {
   await frame.until("document.querySelector('[data-id=history-panel]')");
 }
 
-/** Wherever below the user's data, the engine's own files included. */
+/** Searches all of the user data, including the engine's own files. */
 const filesWith = (app: App, text: string): string[] =>
   readdirSync(app.userData, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
@@ -62,6 +62,6 @@ const filesWith = (app: App, text: string): string[] =>
       try {
         return readFileSync(file, 'latin1').replaceAll('\0', '').includes(text);
       } catch {
-        return false; // it has gone meanwhile
+        return false; // deleted in the meantime
       }
     });

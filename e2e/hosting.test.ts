@@ -6,7 +6,7 @@ import { type Page, until } from './harness/page.ts';
 
 const SITE = 'https://notes.quibnet.test';
 
-/** Without a way out the engine gives pages no line to others at all. */
+/** Without a default route, the engine does not let pages connect to others at all. */
 const noWay = /\t00000000\t/.test(readFileSync('/proc/net/route', 'utf8')) ? '' : ' (skipped: no network)';
 const why = noKeyring || noWay;
 
@@ -14,7 +14,7 @@ const outcome = (page: Page, script: string) =>
   page.run(`(async () => ${script})().catch(({ message }) => 'Error: ' + message)`);
 
 test.skipIf(why)(
-  `another device proves itself, works here with the rights of its app, and is cut off when the user says so${why}`,
+  `a verified device can work here with its app's permissions until the user disconnects it${why}`,
   async () => {
     await using cleanup = new AsyncDisposableStack();
     const app = await startWithKeyring(cleanup, { args: [`--url=${SITE}/`], start: false });
@@ -44,7 +44,7 @@ test.skipIf(why)(
     await notes.run("QuibNative.invoke('fs.writeFile', { path: 'long', content: 'x'.repeat(400000) })");
     expect(await outcome(notes, "device.invoke('fs.readFile', { path: 'long' })")).toContain('TooLarge');
 
-    // More than one message takes, and what JSON writes with six signs for each.
+    // More than fits in one message, with characters that JSON escapes to six each.
     const script = 'head -c 200000 /dev/zero; seq 200000';
     const heard = await notes.run(`(async () => {
       const { id } = await device.invoke('process.spawn', { cmd: 'bash', args: ['-c', '${script}'] });
@@ -59,7 +59,7 @@ test.skipIf(why)(
     })()`);
     expect(heard).toEqual([true, 0]);
 
-    // What the user takes back is gone for the other device as well.
+    // Access that the user revokes is also gone for the other device.
     await notes.run("QuibNative.invoke('permissions.revoke')");
     expect(await outcome(notes, "device.invoke('fs.readFile', { path: 'list' })")).toContain('PermissionDenied');
 

@@ -8,7 +8,7 @@ import { type Page, until } from './harness/page.ts';
 
 const SOON = { timeout: 60_000 };
 
-/** In a new tab. The page that just loaded may take the focus while we type, so the field is looked at before Enter. */
+/** In a new tab. The page that just loaded may take the focus while we type, so we check the field before pressing Enter. */
 async function go(frame: Page, address: string): Promise<void> {
   await frame.press('Control+t');
   await frame.until("document.body.innerText.includes('quibnet.test/home')");
@@ -23,8 +23,8 @@ async function go(frame: Page, address: string): Promise<void> {
 }
 
 /**
- * By key, once its page is there: Chromium 156 drops keys while one process takes a page over from another, as after a sign-in,
- * and neither page hears of them.
+ * With a key, once its page is there: Chromium 156 drops keys while one process takes over a page from another, as after a sign-in, and
+ * neither page receives them.
  */
 async function closeWindow(app: App, frame: Page): Promise<void> {
   const left = (await app.windows()).length - 1;
@@ -42,7 +42,7 @@ const accounts = (app: App) =>
     signedOut?: true;
   }[];
 
-/** Files below a folder that hold the text, as it is or in the engine's two-byte form. */
+/** Files in a folder that contain the text, as UTF-8 or in the engine's UTF-16. */
 function filesWith(folder: string, text: string): string[] {
   const forms = [Buffer.from(text), Buffer.from(text, 'utf16le')];
   return readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => {
@@ -50,12 +50,12 @@ function filesWith(folder: string, text: string): string[] {
       const file = join(folder, name);
       return statSync(file).isFile() && forms.some((form) => readFileSync(file).includes(form));
     } catch {
-      return false; // gone meanwhile, or a socket
+      return false; // deleted in the meantime, or a socket
     }
   });
 }
 
-test('three identities side by side have cookies, storage and tabs of their own; the private one leaves nothing on disk', async () => {
+test('identities have separate cookies, storage, and tabs, and a private one leaves nothing on disk', async () => {
   await using app = await startApp();
   const own = await app.window();
   const bob = await addAccount(app, 'Bob');
@@ -83,7 +83,7 @@ test('three identities side by side have cookies, storage and tabs of their own;
   }
 
   const tab = await app.tab('zebra-secret');
-  await secret.run("vantle.invoke('set-theme', 'dark')"); // for its own pages alone
+  await secret.run("vantle.invoke('set-theme', 'dark')"); // only for its own pages
   const isDark = "matchMedia('(prefers-color-scheme: dark)').matches";
   await tab.until(isDark);
   expect(await (await app.tab('zebra-own')).run(isDark)).toBe(false);
@@ -98,7 +98,7 @@ test('three identities side by side have cookies, storage and tabs of their own;
   expect(filesWith(app.home, 'zebra-secret')).toEqual([]);
 });
 
-test('signing out leaves the other account; the last one ends on the sign-in page, and the next person can delete what is left', async () => {
+test('signing out affects only one account, and the next user can delete its data', async () => {
   await using app = await startApp({ person: null, start: false });
   const grants = join(app.home, '.quib-browser/grants.json');
   mkdirSync(dirname(grants));
@@ -125,11 +125,11 @@ test('signing out leaves the other account; the last one ends on the sign-in pag
       .map(({ name }) => name),
   ).toEqual(['Ada']);
 
-  expect(await once(app.launch(), 'exit')).toEqual([0, null]); // as from the desktop's menu
+  expect(await once(app.launch(), 'exit')).toEqual([0, null]); // as if from the desktop's menu
   await (await app.window()).run("void vantle.invoke('accounts-sign-out')");
   const page = await app.tab('/oauth');
   await expect.poll(async () => (await app.windows()).length, SOON).toBe(0);
-  // Somebody else signs in there, and gets a window without Ada's things.
+  // Another user signs in there and gets a window without Ada's data.
   await signIn(page, 'Cid');
   await expect.poll(() => accounts(app).find(({ name }) => name === 'Cid')?.localId, SOON).toMatch(/^a-/);
   const identity = async () =>
@@ -146,7 +146,7 @@ test('signing out leaves the other account; the last one ends on the sign-in pag
   expect(readFileSync(grants, 'utf8')).not.toContain('notes');
   expect(existsSync(note)).toBe(false);
   await expect.poll(() => filesWith(join(app.home, '.quib-browser'), 'dear')).toEqual([]);
-  expect(filesWith(tools, 'dear')).toEqual([]); // the keys for their tool servers
+  expect(filesWith(tools, 'dear')).toEqual([]); // the keys for her tool servers
   await app.stop();
   expect(filesWith(app.userData, 'zebra-ada')).toEqual([]);
   await app.start();
@@ -154,7 +154,7 @@ test('signing out leaves the other account; the last one ends on the sign-in pag
   expect(accounts(app).map(({ name }) => name)).toEqual(['Bob', 'Cid']);
 });
 
-test('switching to an account again and again while its window opens opens one window', async () => {
+test('switching to an account repeatedly while its window opens creates only one window', async () => {
   await using app = await startApp();
   const bob = await addAccount(app, 'Bob');
   const { localId } = accounts(app).find(({ name }) => name === 'Bob')!;
@@ -169,7 +169,7 @@ test('switching to an account again and again while its window opens opens one w
   expect(await app.windows()).toHaveLength(2);
 });
 
-test('a closed window comes back with its tab, and says when a tab is gone', async () => {
+test('a closed window reopens with its tab, and reports a tab that no longer exists', async () => {
   await using app = await startApp();
   const first = await app.window();
   await go(first, 'https://alpha.test/page?title=Kept');
@@ -187,7 +187,7 @@ test('a closed window comes back with its tab, and says when a tab is gone', asy
   expect(await first.run("vantle.invoke('reopen-closed-window')")).toEqual({ ok: false, reason: 'empty' });
 });
 
-test('an account is deleted only after a box that the page cannot answer, and then down to the last byte', async () => {
+test('deleting an account needs a dialog that pages cannot answer, and removes all its data', async () => {
   await using app = await startApp();
   const bob = await addAccount(app, 'Bob');
   const home = await app.tab('quibnet.test/home');

@@ -21,7 +21,7 @@ async function search(frame: Page, text: string): Promise<void> {
   await frame.send('Input.insertText', { text });
 }
 
-/** A machine on which two other browsers are used, one of them at this moment. */
+/** A machine with two other browsers, one of which is running. */
 function machine(app: App, fill?: Parameters<typeof runFirefox>[1]) {
   layProfile('chromium', join(app.home, '.config/chromium/Default'));
   return runFirefox(
@@ -30,7 +30,7 @@ function machine(app: App, fill?: Parameters<typeof runFirefox>[1]) {
   );
 }
 
-test('somebody new picks a browser, looks at what it has, brings a part of it and can take that back', async () => {
+test("a new user previews another browser's data, imports part of it, and can undo that", async () => {
   await using app = await startApp({ newcomer: true, start: false });
   using _ = machine(app);
   await app.start();
@@ -44,7 +44,7 @@ test('somebody new picks a browser, looks at what it has, brings a part of it an
     await frame.find('[data-id=import-review]');
   };
   await pick();
-  await frame.until("!document.querySelector('[data-id=import-card]')"); // it has done its work
+  await frame.until("!document.querySelector('[data-id=import-card]')"); // it is no longer needed
   await frame.click('text=Select none');
   await frame.until("document.querySelector('[data-id=import-review] [type=submit]').innerText === 'Import 3'");
   await frame.click('text=Bookmarks Toolbar / Work / Projects');
@@ -57,7 +57,7 @@ test('somebody new picks a browser, looks at what it has, brings a part of it an
   await frame.until(notice('Firefox data imported'));
   expect(await groups(frame)).toEqual(expect.arrayContaining([expect.stringMatching(/^Work \/ Projects/)]));
 
-  // It sleeps, is found like an open tab, and a second window and the next start have it as well.
+  // The tab is asleep, search finds it like an open one, and it also appears in a second window and after a restart.
   await frame.press('Control+n');
   const second = await app.window(1);
   await second.until("document.body.innerText.includes('Work / Projects')");
@@ -74,7 +74,7 @@ test('somebody new picks a browser, looks at what it has, brings a part of it an
   await expect.poll(() => storedTabs(app), { timeout: 15_000 }).not.toContain('http://tables.test/plan?view=week');
 });
 
-test('who has brought the bookmarks of a browser is offered its history next, and who only looked may look again', async () => {
+test("importing a browser's bookmarks offers its history next, and a canceled import can be repeated", async () => {
   await using app = await startApp({ newcomer: true, start: false });
   layProfile('chromium', join(app.home, '.config/chromium/Default'));
   await app.start();
@@ -93,7 +93,7 @@ test('who has brought the bookmarks of a browser is offered its history next, an
   await frame.until("!document.querySelector('[data-id=import-card]')");
 });
 
-test('ten thousand bookmarks and visits arrive while the window stays usable; again nothing comes twice', async () => {
+test('importing 10,000 bookmarks and visits keeps the window responsive and adds no duplicates', async () => {
   await using app = await startApp({ newcomer: true, start: false });
   using _ = machine(app, (database) => addMany(database, 10_000, 500));
   await app.start();
@@ -113,7 +113,7 @@ test('ten thousand bookmarks and visits arrive while the window stays usable; ag
   await frame.run("document.querySelector('[data-id=import-review] [type=submit]').click()");
   await frame.until(notice('Firefox data imported'));
   const adding = Date.now() - start;
-  expect(reading + adding, `read in ${reading} ms, added in ${adding} ms`).toBeLessThan(20_000); // a fraction where nothing else runs
+  expect(reading + adding, `read in ${reading} ms, added in ${adding} ms`).toBeLessThan(20_000); // takes a fraction of that on an idle machine
   await search(frame, 'Bookmark 9000');
   await frame.until("document.querySelector('.cmdk [role=option]')?.innerText.includes('Bookmark 9000')");
   await frame.press('Escape');
@@ -127,6 +127,6 @@ test('ten thousand bookmarks and visits arrive while the window stays usable; ag
   await again.until(`${sourceOf('Firefox', '')}`);
   await again.run(`${sourceOf('Firefox', '')}.click()`);
   await again.find('[data-id=import-review]');
-  // The history was full already, so one visit had found no room.
+  // The history was already full, so one visit did not fit.
   expect(await again.run("document.querySelector('.import-summary').innerText")).toMatch(/Ready to import\s+[01]\n/);
 });

@@ -25,7 +25,7 @@ async function command(name: string): Promise<void> {
   await pickInPalette(frame, name);
 }
 
-test('the inspector shows what the page on screen says and loads, runs what is typed, and slows the page no longer than it is open', async () => {
+test('the inspector shows console output and requests, evaluates code, and throttles only while open', async () => {
   await page.run("console.warn('said before'); fetch('/before-it')");
   await command('Inspector');
   await shows('said before');
@@ -53,7 +53,7 @@ test('the inspector shows what the page on screen says and loads, runs what is t
   await page.until(reached);
 }, 120_000);
 
-test('the document opens down to an element that was picked in the page, and what is stored can be read and changed', async () => {
+test('picking an element in the page reveals it in the tree, and storage can be viewed and edited', async () => {
   await page.run("document.cookie = 'taste=sweet'; localStorage.setItem('colour', 'red')");
   await command('Inspector');
   await frame.click('[aria-label=Views] :nth-child(3)');
@@ -62,7 +62,7 @@ test('the document opens down to an element that was picked in the page, and wha
   await frame.click('[aria-label="Pick an element in the page"]');
   const { x, y } = await page.find('h1');
   await until(async () => {
-    await page.click({ x, y }); // the first may come before the page listens
+    await page.click({ x, y }); // the first click may come before the page listens
     return frame.run(`${panel}.querySelector('[aria-selected=true]')?.innerText.includes('<h1')`);
   }, 'the picked element');
   await shows('font-size');
@@ -78,12 +78,12 @@ test('the document opens down to an element that was picked in the page, and wha
   await frame.click('[data-id=panel-inspect] [aria-label=Close]');
 }, 120_000);
 
-test('every request of the inspector is answered', async () => {
+test('every inspector request gets a response', async () => {
   const ask = (request: string, given = {}) =>
     frame.run<Record<string, unknown> | null>(
       `vantle.inspect.invoke('inspect.${request}', ${JSON.stringify(given)}).then((answer) => answer ?? null)`,
     );
-  await command('Inspector'); // the tabs are told at once
+  await command('Inspector'); // it receives the list of tabs right away
   await shows('First content');
   const { targets } = (await ask('listTargets')) as { targets: { id: string; url: string; open: boolean }[] };
   const { id: targetId } = targets.find(({ open, url }) => open && url.includes('title=Second'))!;
@@ -125,7 +125,7 @@ test('every request of the inspector is answered', async () => {
   await expect(ask('eval', { targetId: 'none' })).rejects.toThrow('inspect: no live target none');
 }, 120_000);
 
-test('everybody can read and use its views, in both themes', async () => {
+test('every inspector view is accessible in both themes', async () => {
   await frame.run(`${readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')}; 0`);
   await page.run("console.error(new Error('Broken')); console.warn({ a: 1 }, 2, null)");
   if (!(await frame.run(`!!${panel}`))) await command('Inspector');

@@ -7,12 +7,12 @@ import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
 
-test('keys are not lost while pages come and go, a dialog opened from a menu has them, and a page prints', async () => {
+test('no keys are lost during navigation, a dialog opened from a menu has focus, and pages can print', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   await openTab(frame, 'alpha.test/page?title=First');
   await openTab(frame, 'alpha.test/endless'); // the other new tab has no page yet
-  const endless = await app.tab('endless'); // it shows its text, but never ends loading
+  const endless = await app.tab('endless'); // it shows its text but never finishes loading
   await endless.hasKeyboard();
   await openTab(frame, 'alpha.test/page?title=Last', endless);
   const last = await app.tab('Last');
@@ -32,17 +32,17 @@ test('keys are not lost while pages come and go, a dialog opened from a menu has
     }); 0`);
   await last.until("document.querySelector('iframe').contentDocument === null");
   await last.press('Control+p');
-  // The engine would wait for ever for what another site has in the page.
+  // The engine would wait forever for embedded content from another site.
   await until(async () => (await frame.text()).includes('Printing hidden,visible'), 'the print dialog');
   expect(await app.windows()).toHaveLength(1);
 });
 
-test('a page that was to get the keyboard just as a question covered its window has it after the answer', async () => {
+test('a page that was about to be focused when a dialog opened is focused after the answer', async () => {
   const app = await sharedApp('https://alpha.test/form');
   const frame = await app.window();
   const page = await app.tab('/form');
   await page.hasKeyboard();
-  await frame.run("document.activeElement.blur(); void vantle.invoke('import-bookmarks', {})"); // as after the palette
+  await frame.run("document.activeElement.blur(); void vantle.invoke('import-bookmarks', {})"); // as after using the palette
   await (await app.question()).press('Escape');
   await page.hasKeyboard();
 });
@@ -65,7 +65,7 @@ test('the menu of a page opens by keys too, and a page that is reloaded from it 
   }
 });
 
-/** Two notes side by side. Who writes has begun in the first. */
+/** Two notes side by side, with some text typed into the first. */
 async function twoNotes(app: App): Promise<[frame: Page, one: Page, two: Page]> {
   const frame = await app.window();
   await openTab(frame, 'beta.test/note?title=Two');
@@ -82,7 +82,7 @@ async function twoNotes(app: App): Promise<[frame: Page, one: Page, two: Page]> 
 }
 const noteIn = (page: Page) => page.run<string>("document.querySelector('textarea').value");
 
-test('words typed right after a press in the other half of a split are for that, though the window is busy', async () => {
+test('text typed right after clicking the other split pane goes there, even if the window is busy', async () => {
   const [frame, one, two] = await twoNotes(await sharedApp('https://alpha.test/note?title=One'));
   const half = await frame.run<Point>(
     '(({ x, y }) => ({ x, y }))(document.elementFromPoint(innerWidth / 3, innerHeight / 2).getBoundingClientRect())',
@@ -91,18 +91,18 @@ test('words typed right after a press in the other half of a split are for that,
   const place = await frame.hover({ x: half.x + field.x, y: half.y + field.y });
   const mouse = (type: string) =>
     frame.send('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 1 });
-  // Presses wait for the frame, since the engine asks it what lies there. Keys do not.
+  // Clicks wait for the frame, since the engine asks it what is there. Keys do not.
   void frame.run('for (const end = Date.now() + 1000; Date.now() < end; );');
   await delay(100); // it has begun
   const pressed = Promise.all([mouse('mousePressed'), mouse('mouseReleased')]);
-  await delay(20); // no hand is faster: within a tenth of a millisecond nobody could tell which came first
+  await delay(20); // no hand is faster: within a tenth of a millisecond, their order could not be determined
   await one.type('Oslo');
   await pressed;
   await expect.poll(() => noteIn(two)).toBe('Oslo');
   expect(await noteIn(one)).toBe('Dear Ada ');
 });
 
-test('who drags text into the other half of a split goes on typing there, and keeps what was selected', async () => {
+test('dragging text to the other split pane moves focus there and leaves the original text in place', async () => {
   const [frame, one, two] = await twoNotes(await sharedApp('https://alpha.test/note?title=One'));
   await one.press('Control+a');
   const data = { items: [{ mimeType: 'text/plain', data: 'Dear Ada ' }], dragOperationsMask: 1 };
@@ -111,12 +111,12 @@ test('who drags text into the other half of a split goes on typing there, and ke
     await two.send('Input.dispatchDragEvent', { type, ...field, data });
   await two.hasKeyboard();
   await frame.press('End');
-  await frame.type('and Bob'); // where the window has its keyboard
+  await frame.type('and Bob'); // goes to whatever has the focus in the window
   await expect.poll(() => noteIn(two)).toBe('Dear Ada and Bob');
   expect(await noteIn(one)).toBe('Dear Ada ');
 });
 
-test('who presses a tab goes on typing in its page, from the first letter', async () => {
+test('text typed right after clicking a tab goes to its page', async () => {
   const app = await sharedApp('https://alpha.test/form?title=One');
   const frame = await app.window();
   const one = await app.tab('One');
@@ -129,12 +129,12 @@ test('who presses a tab goes on typing in its page, from the first letter', asyn
     const page = title === 'One' ? one : two;
     const before = await city(page);
     await frame.click(`.hit[aria-label^="${title}"]`);
-    await frame.type('Oslo'); // where the window has its keyboard, as on a real one
+    await frame.type('Oslo'); // goes to whatever has the focus in the window, as on a real one
     await expect.poll(async () => [...(await city(page))].sort().join('')).toBe([...before, ...'Oslo'].sort().join(''));
   }
 });
 
-test('who presses a tab in the midst of a search in a panel goes on typing in its page', async () => {
+test("text typed after clicking a tab goes to its page, even if a panel's search was focused", async () => {
   const app = await sharedApp('https://alpha.test/note?title=One');
   const frame = await app.window();
   const one = await app.tab('One');
@@ -143,7 +143,7 @@ test('who presses a tab in the midst of a search in a panel goes on typing in it
   await frame.press('Control+k');
   await frame.until("document.activeElement.matches('.cmdk input')");
   await frame.type('history');
-  await frame.click('text=History'); // opened by key, the panel would take the keyboard back for a moment
+  await frame.click('text=History'); // opened with a key, the panel would take the focus back for a moment
   await frame.until("document.activeElement.matches('.panel-search input')");
   await frame.type('ferry');
   await frame.click('.hit[aria-label^="One"]');
@@ -152,7 +152,7 @@ test('who presses a tab in the midst of a search in a panel goes on typing in it
   expect(await frame.run("document.querySelector('.panel-search input').value")).toBe('ferry');
 });
 
-test('words typed at once after a tab was closed, brought back or woken are for its page, and after Ctrl+N for the new window', async () => {
+test('text typed right after closing, reopening, or waking a tab goes to its page', async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(
     app,
@@ -180,7 +180,7 @@ test('words typed at once after a tab was closed, brought back or woken are for 
   expect(await woken.run("document.querySelector('textarea').value")).toBe('OsloLima');
 });
 
-test('words after two quick steps through tabs are for the second, though the window hears of that step after them', async () => {
+test('text typed after switching tabs twice goes to the second tab, even if the window is slow', async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(
     app,
@@ -218,7 +218,7 @@ test('words after two quick steps through tabs are for the second, though the wi
   expect(await text(awake)).toBe('');
 });
 
-test('words typed at once after an address fill the fields of its page one after another, though the page left behind is busy', async () => {
+test("text typed right after an address fills the new page's fields, even if the old page is busy", async () => {
   const app = await sharedApp('https://alpha.test/form?title=Start');
   const frame = await app.window();
   const start = await app.tab('Start');
@@ -239,7 +239,7 @@ test('words typed at once after an address fill the fields of its page one after
   }
 });
 
-test('words typed after an address are for its page, though the one before is slow to let go, or asks first', async () => {
+test('text typed after an address goes to the new page, even if leaving the old one takes time', async () => {
   const app = await sharedApp('https://alpha.test/leave');
   const frame = await app.window();
   const before = await app.tab('/leave');
@@ -263,19 +263,20 @@ test('words typed after an address are for its page, though the one before is sl
   await (await app.tab('Two')).until(`${text} === 'Rome'`);
 });
 
-test('an address typed right after Ctrl+N opens in the new window, also when the frame had the keyboard', async () => {
+test('an address typed right after Ctrl+N opens in the new window, even if the frame had focus', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/form?title=One'] });
   const frame = await app.window();
   await (await app.tab('One')).hasKeyboard();
   await frame.press('Control+l');
   await frame.until("document.activeElement.matches('.cmdk input')");
-  // All at once: on a slow machine the new window would have the keyboard before the last letter, and only a real one moves there.
+  // All at once: on a slow machine the new window would get the focus before the last letter, and only keys from a real keyboard would
+  // follow it.
   await Promise.all(['Control+n', ...'alpha.test/form?title=Two', 'Enter'].map((key) => frame.press(key)));
   await app.tab('Two');
   expect(await frame.text()).not.toContain('Two');
 });
 
-test('Enter waits for each letter of an address that the start page has heard, though that is busy', async () => {
+test('Enter waits for every letter of an address typed on a busy start page', async () => {
   const app = await sharedApp('https://quibnet.test/home');
   const frame = await app.window();
   const home = await app.tab('quibnet.test/home');
@@ -291,7 +292,7 @@ test('Enter waits for each letter of an address that the start page has heard, t
   await app.tab('beta.test/note');
 });
 
-test('a letter that the frame has passed on just before Ctrl+L is for the page, though the address field has the keyboard by then', async () => {
+test('a letter pressed just before Ctrl+L still goes to the page', async () => {
   const app = await sharedApp('https://alpha.test/note');
   const frame = await app.window();
   const page = await app.tab('/note');
@@ -305,7 +306,7 @@ test('a letter that the frame has passed on just before Ctrl+L is for the page, 
   await page.until("document.querySelector('textarea').value === 'a'");
 });
 
-test('who types on after Escape or Ctrl+T loses no letter, and none of them is a command of the page left behind', async () => {
+test('typing right after Escape or Ctrl+T loses no letters and triggers no shortcuts in the old page', async () => {
   const app = await sharedApp('https://alpha.test/form?title=One');
   const frame = await app.window();
   const page = await app.tab('One');
@@ -317,7 +318,7 @@ test('who types on after Escape or Ctrl+T loses no letter, and none of them is a
   const type = async (text: string) => {
     for (const letter of text) {
       await frame.type(letter);
-      await new Promise((resolve) => setTimeout(resolve, 40)); // as fast as people are
+      await new Promise((resolve) => setTimeout(resolve, 40)); // as fast as people type
     }
   };
   for (let round = 1; round <= 3; round++) {
@@ -331,7 +332,7 @@ test('who types on after Escape or Ctrl+T loses no letter, and none of them is a
   await frame.click('[aria-label^="quibnet."]');
   await frame.until("document.activeElement.closest('[role=menu]')");
   await frame.press('Escape');
-  await frame.type('Oslo'); // the menu may still have the keyboard
+  await frame.type('Oslo'); // the menu may still have the focus
   await expect.poll(() => page.run('document.forms[0].city.value')).toBe('Oslo');
   await page.run("heard = ''; 0");
   await frame.press('Control+t');
@@ -344,7 +345,7 @@ test('who types on after Escape or Ctrl+T loses no letter, and none of them is a
   expect(await page.run('heard')).not.toMatch(/[a-z]/);
 });
 
-test('letters that come late stand where they were pressed, also before a capital and in an editor', async () => {
+test('delayed letters are inserted in the order they were pressed, including capitals and in rich text', async () => {
   const app = await sharedApp('https://alpha.test/form');
   const page = await app.tab('/form');
   await page.hasKeyboard();
@@ -370,7 +371,7 @@ test('letters that come late stand where they were pressed, also before a capita
   }
 });
 
-test('who pastes, selects or copies right after a key that opens a field does it there, and never in the page left behind', async () => {
+test('paste, select all, and copy right after opening a field act on that field, not on the page', async () => {
   const app = await sharedApp('https://alpha.test/form?title=One');
   const frame = await app.window();
   const page = await app.tab('One');
@@ -381,12 +382,12 @@ test('who pastes, selects or copies right after a key that opens a field does it
     city.value = 'Reykjavik';
     city.focus();
     heard = [];
-    const own = ['Escape', 'f', 'd']; // a page may have these itself
+    const own = ['Escape', 'f', 'd']; // a page may receive these itself
     for (const type of ['keydown', 'paste', 'copy', 'select', 'input'])
       addEventListener(type, ({ key }) => { if (!own.includes(key)) heard.push(type); }, true);
   }`);
   const press = async (...keys: string[]) => {
-    for (const key of keys) await frame.press(key); // without a pause, while the engine still moves the keyboard
+    for (const key of keys) await frame.press(key); // without a pause, while the engine is still moving the focus
   };
   const valueOf = (field: string) => `document.querySelector('${field}')?.value ?? ''`;
   const field = valueOf('.cmdk input');
@@ -412,7 +413,7 @@ test('who pastes, selects or copies right after a key that opens a field does it
   expect(await page.run('heard')).toEqual([]);
 });
 
-test('what is typed after History has opened is for its search, and an address typed for a new tab for no field of the frame', async () => {
+test('text typed right after opening History or a new tab goes there', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
   const frame = await app.window();
   const page = await app.tab('/page');
@@ -431,7 +432,7 @@ test('what is typed after History has opened is for its search, and an address t
   await frame.until("document.querySelector('.cmdk-row')?.innerText.includes('History')");
   await frame.press('ArrowDown');
   await frame.press('Enter');
-  await frame.type('ferry'); // its code may still be on its way
+  await frame.type('ferry'); // its code may still be loading
   await frame.until("document.querySelector('.panel-search input')?.value === 'ferry'");
   await openTabFor('lamps');
   expect(await value('.panel-search input')).toBe('ferry');
@@ -440,11 +441,11 @@ test('what is typed after History has opened is for its search, and an address t
   await form.hasKeyboard();
   await frame.press('Control+f');
   await frame.until("document.activeElement.matches('.find-bar input')");
-  await form.click('input'); // who has found something else to do has the keyboard there for good
+  await form.click('input'); // once the user clicks elsewhere, the focus stays there
   await form.run('new Promise((resolve) => setTimeout(resolve, 700))');
   expect(await form.run('document.hasFocus()')).toBe(true);
   await frame.press('Control+f');
-  await frame.type('milk'); // at once, while the page still has the keyboard
+  await frame.type('milk'); // right away, while the page still has the focus
   await frame.until("document.querySelector('.find-bar input')?.value === 'milk'");
   expect(await form.run("document.querySelector('input').value")).not.toMatch(/[milk]/);
   await openTabFor('lamps');
@@ -471,7 +472,7 @@ test('who is at a button of the sidebar and opens, changes or closes a tab, or p
   }
 });
 
-test('the shortcuts of the browser work in the address field, which closes, and words typed at once are for what they show', async () => {
+test('tab shortcuts close the address field, and text typed right after goes to the tab they show', async () => {
   const app = await sharedApp('https://alpha.test/note?title=One');
   const frame = await app.window();
   const one = await app.tab('One');
@@ -506,7 +507,7 @@ test('the shortcuts of the browser work in the address field, which closes, and 
   expect(await frame.run("!document.querySelector('.cmdk')")).toBe(true);
 });
 
-test('words typed after Ctrl+F and Escape are for the page, though the window is too busy to draw the find bar before', async () => {
+test('text typed after Ctrl+F and Escape goes to the page, even if the find bar never appeared', async () => {
   const app = await sharedApp('https://alpha.test/note');
   const frame = await app.window();
   const page = await app.tab('/note');
@@ -515,7 +516,7 @@ test('words typed after Ctrl+F and Escape are for the page, though the window is
     const sent: Promise<unknown>[] = [frame.run('for (const end = Date.now() + 1500; Date.now() < end; );')];
     for (const key of ['Control+f', ...'milk', 'Escape', ...'Lima']) {
       sent.push(page.press(key));
-      await new Promise((resolve) => setTimeout(resolve, 40)); // as fast as people are
+      await new Promise((resolve) => setTimeout(resolve, 40)); // as fast as people type
     }
     await Promise.all(sent);
     await page.until(`document.querySelector('textarea').value === '${all}'`);
@@ -524,7 +525,7 @@ test('words typed after Ctrl+F and Escape are for the page, though the window is
   }
 });
 
-test('a tab that is opened just as the page before it gets the keyboard takes what is typed', async () => {
+test('a tab opened just as the previous page gains focus receives what is typed', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   await (await app.tab('/page')).hasKeyboard();
@@ -537,10 +538,10 @@ test('a tab that is opened just as the page before it gets the keyboard takes wh
   const home = await app.tab('quibnet.test/home');
   await home.until("document.hasFocus() && document.activeElement.matches('input')");
   await frame.type('hello');
-  await frame.until("document.querySelector('.cmdk input')?.value === 'hello'"); // the start page's field hands it over
+  await frame.until("document.querySelector('.cmdk input')?.value === 'hello'"); // the start page's field passes it on
 });
 
-test('an editor uses keys of the browser itself, which has those that it leaves, also from a field that keeps its keys from the page', async () => {
+test('an editor can override browser shortcuts, and the others keep working', async () => {
   const app = await sharedApp('https://alpha.test/note?title=Editor');
   const frame = await app.window();
   const page = await app.tab('Editor');
@@ -558,11 +559,11 @@ test('an editor uses keys of the browser itself, which has those that it leaves,
   await frame.press('Escape');
   await page.hasKeyboard();
   expect(await page.run('document.title')).toBe('Shifted');
-  await page.press('F5'); // the engine would load the whole window anew
+  await page.press('F5'); // the engine would reload the whole window
   await page.until("document.title === 'Editor'");
 });
 
-test('an editor in a frame keeps the keyboard through the address field and other tabs', async () => {
+test('an editor in an iframe keeps focus after the address field closes and after switching tabs', async () => {
   const app = await sharedApp('https://alpha.test/frames');
   const frame = await app.window();
   const page = await app.tab('/frames');
@@ -576,7 +577,7 @@ test('an editor in a frame keeps the keyboard through the address field and othe
   })()`);
   const typed = () => page.run("frames.own.document.querySelector('input').value");
   const hasKeys = "frames.own.document.hasFocus() && frames.own.document.activeElement.matches('input')";
-  await page.hasKeyboard(); // the window gives it to a page that comes, just once
+  await page.hasKeyboard(); // the window focuses a new page exactly once
   await page.click(place);
   await page.until(hasKeys);
   await frame.type('a');
@@ -595,7 +596,7 @@ test('an editor in a frame keeps the keyboard through the address field and othe
   await expect.poll(typed).toBe('abc');
 });
 
-test('a page that writes itself anew still gives the browser its keys and its name, and hears none that are not for it', async () => {
+test('a page that rewrites its document still passes on its title and browser shortcuts', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const page = await app.tab('/page');
@@ -623,7 +624,7 @@ test('a page that writes itself anew still gives the browser its keys and its na
     await frame.until("!document.querySelector('.cmdk')");
   }
 
-  // One that is opened and stays empty has no element that could hear a key, and takes what is written later.
+  // A document that was opened and stays empty has no element to receive keys, and accepts later writes.
   await page.run('document.open(); 0');
   await until(async () => {
     await page.press('Control+l');
@@ -638,7 +639,7 @@ test('a page that writes itself anew still gives the browser its keys and its na
   expect(await page.run('document.body.innerText')).toBe('From within');
 });
 
-test('an address opens though Ctrl+T follows its Enter while the page left behind is busy, and the next tab has what comes then', async () => {
+test('an address opens even if Ctrl+T follows Enter while the old page is busy', async () => {
   const app = await sharedApp('https://alpha.test/form?title=Start');
   const frame = await app.window();
   const page = await app.tab('Start');

@@ -9,7 +9,7 @@ import { until } from './harness/page.ts';
 
 const patient = { timeout: 30_000 };
 
-test('a second launch hands its address to the running browser and ends; a private window in front does not get it', async () => {
+test('a second launch passes its address to the running browser, but never to a private window', async () => {
   await using app = await startApp();
   const own = await app.window();
   await own.press('Control+Shift+N');
@@ -22,7 +22,7 @@ test('a second launch hands its address to the running browser and ends; a priva
   expect(await app.windows()).toHaveLength(2);
 });
 
-test('a launch that meets the browser on its way out starts it again, with its address', async () => {
+test('a launch while the browser is quitting starts it again with the new address', async () => {
   await using app = await startApp();
   await app.window();
   const ended = once(app.main, 'exit');
@@ -33,7 +33,7 @@ test('a launch that meets the browser on its way out starts it again, with its a
   expect(next.exitCode).toBeNull();
 });
 
-test('started with the session it shows nothing until it is asked to, and then it is an ordinary browser', async () => {
+test('started at login, the browser shows no window until asked, then works normally', async () => {
   await using app = await startApp({ args: ['--background'] });
   await until(() => app.output.includes('headless (no window, by design)'), 'the end of the start');
   expect([await app.windows(), app.running]).toEqual([[], true]);
@@ -44,7 +44,7 @@ test('started with the session it shows nothing until it is asked to, and then i
   expect(await exited).toEqual([0, null]);
 });
 
-test('the first start opens the page that the download was made for, once', async () => {
+test('the first start opens the page that the download came with, but only once', async () => {
   await using app = await startApp({ start: false });
   app.service.behave('/api/consumeInstallIntent', {
     body: JSON.stringify({ result: { openUrl: 'https://quibnet.test/apps' } }),
@@ -62,16 +62,16 @@ test('the first start opens the page that the download was made for, once', asyn
   expect(asked()).toHaveLength(1);
 });
 
-// Reads the question for its version and answers as an old one does.
+// Reads the version request and answers like an old engine.
 const oldEngine = `#!/bin/sh
 printf '{"id":1,"result":{"product":"Chrome/101.0.1"}}\\0' >&4
 exec sleep 1`;
 
 test.each<[string, Record<string, string>, RegExp]>([
-  ['a service address that is none', { QUIB_SERVICE_ORIGIN: 'quibnet.test' }, /^QUIB_SERVICE_ORIGIN must be .*\n$/],
-  ['no engine', { QUIB_CHROMIUM: '/nowhere/chromium' }, /^Chromium at \/nowhere\/chromium .*\n$/],
-  ['an engine that is too old', { QUIB_CHROMIUM: './old-engine' }, /^Chromium 101\.0\.1 is too old.*\n$/],
-])('%s ends in one sentence, and what was saved stays as it was', async (_, env, sentence) => {
+  ['an invalid service address', { QUIB_SERVICE_ORIGIN: 'quibnet.test' }, /^QUIB_SERVICE_ORIGIN must be .*\n$/],
+  ['a missing engine', { QUIB_CHROMIUM: '/nowhere/chromium' }, /^Chromium at \/nowhere\/chromium .*\n$/],
+  ['an outdated engine', { QUIB_CHROMIUM: './old-engine' }, /^Chromium 101\.0\.1 is too old.*\n$/],
+])('%s is reported in one sentence, and saved data stays unchanged', async (_, env, sentence) => {
   await using app = await startApp({ start: false, env });
   const saved = join(app.userData, 'browser-accounts.json');
   mkdirSync(app.userData, { recursive: true });
@@ -83,7 +83,7 @@ test.each<[string, Record<string, string>, RegExp]>([
   expect(app.read('browser-accounts.json')).toBe('{"version":1');
 });
 
-test('the proxy of the system is used for the outside, and not for what this machine serves', async () => {
+test('the system proxy is used for outside addresses but not for local ones', async () => {
   const asked: string[] = [];
   const proxy = createServer((request, response) => {
     asked.push(request.url!);

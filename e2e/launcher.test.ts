@@ -8,7 +8,7 @@ import { until } from './harness/page.ts';
 
 const root = join(import.meta.dirname, '..');
 
-/** The program of this work tree as an installed copy has it: started by the launcher, which starts the engine ahead of it. */
+/** This work tree set up like an installed copy: the launcher starts the engine ahead of the program. */
 async function startInstalled(): Promise<App> {
   const app = await startApp({ start: false });
   const version = join(app.home, 'installed/versions/1.0.0');
@@ -17,13 +17,13 @@ async function startInstalled(): Promise<App> {
   for (const name of ['src', 'node_modules']) symlinkSync(join(root, name), join(version, name));
   symlinkSync('versions/1.0.0', join(app.home, 'installed/current'));
   app.program = ['sh', join(version, 'quib-vantle')];
-  await app.start(); // from the second one on it is known how
+  await app.start(); // the first start records how to start the engine
   await app.window();
   await app.stop();
   return app;
 }
 
-/** Who started the engine. */
+/** Which of them started the engine. */
 function starter(app: App): 'launcher' | 'program' {
   const engine = app.processes().find((pid) => {
     const line = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
@@ -33,14 +33,14 @@ function starter(app: App): 'launcher' | 'program' {
   return Number(parent) === app.pid ? 'launcher' : 'program';
 }
 
-/** An engine that has to make room is there for a moment. */
+/** Waits for the window, since an engine about to be replaced also runs for a moment. */
 async function startAgain(app: App): Promise<void> {
   app.output = '';
   await app.start();
   await until(() => app.output.includes('shell did-finish-load'), 'the window');
 }
 
-/** Another test may have taken the browser's port meanwhile; then the next start is a quick one. */
+/** Retries, since another test may have taken the browser's port; the next start is then a quick one. */
 async function startQuickly(app: App): Promise<void> {
   for (let tries = 3; ; await app.stop()) {
     await startAgain(app);
@@ -48,7 +48,7 @@ async function startQuickly(app: App): Promise<void> {
   }
 }
 
-test('the launcher has the engine ready, which ends with the browser, however that ends', async () => {
+test('the launcher starts the engine ahead of time, and the engine always ends with the browser', async () => {
   await using app = await startInstalled();
   await startQuickly(app);
   expect([starter(app), readdirSync(join(app.userData, 'engine')).filter((name) => /^pipe/.test(name))]).toEqual([
@@ -67,11 +67,11 @@ test('the launcher has the engine ready, which ends with the browser, however th
   await until(() => app.processes().length === 0, 'the end of the engine');
 });
 
-test('an engine that was started another way than it is wanted now makes room for the right one', async () => {
+test('an engine started with outdated options is replaced', async () => {
   await using app = await startInstalled();
   const port = Number(/vantle\.localhost:8910 127\.0\.0\.1:(\d+)/.exec(app.read('engine/vantle-start')!)![1]);
   const stranger = createServer().listen(port, '127.0.0.1');
-  await once(stranger, 'listening').catch(() => {}); // there is one already
+  await once(stranger, 'listening').catch(() => {}); // the port is already taken, which is just as good
   await startAgain(app);
   stranger.close();
   expect(starter(app)).toBe('program');

@@ -10,10 +10,10 @@ const asksToLeave = async (frame: Page) => {
   await frame.until(
     "document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?') && document.activeElement.textContent === 'Stay'",
   );
-  await frame.hasKeyboard(); // a page that comes to the front for its question takes it for a moment
+  await frame.hasKeyboard(); // a page that comes to the front for its prompt takes the focus for a moment
 };
 
-test('what was typed into a page that minds is not lost without a question, whoever takes the page away', async () => {
+test('every way to leave a page with a beforeunload handler asks before typed text is lost', async () => {
   const app = await sharedApp('https://alpha.test/page?title=Before');
   const frame = await app.window();
   const before = await app.tab('Before');
@@ -29,7 +29,7 @@ test('what was typed into a page that minds is not lost without a question, whoe
     expect(await typed()).toBe('work');
   };
 
-  await page.press('Control+r'); // nothing done yet, nothing to ask
+  await page.press('Control+r'); // nothing done yet, so no prompt
   await page.until(
     "performance.getEntriesByType('navigation')[0].type === 'reload' && document.readyState === 'complete'",
   );
@@ -60,7 +60,7 @@ test('what was typed into a page that minds is not lost without a question, whoe
   await frame.press('Control+t');
   await app.tab('quibnet.test/home');
   await frame.click('text=/leave of alpha.test', { button: 'middle' });
-  await stay(); // its tab came to the front with the question
+  await stay(); // its tab came to the front with the prompt
   await page.press('Control+w');
   await asked();
   await frame.send('Input.dispatchKeyEvent', {
@@ -75,7 +75,7 @@ test('what was typed into a page that minds is not lost without a question, whoe
   await new Promise((resolve) => setTimeout(resolve, 100));
   await asked();
   expect(await typed()).toBe('work');
-  await frame.press('Control+w'); // who insists has answered
+  await frame.press('Control+w'); // insisting counts as an answer
   await frame.until("document.querySelectorAll('.guest-frame').length === 1");
   await frame.run("[...document.querySelectorAll('button')].find(({ textContent }) => textContent === 'Undo').click()");
 
@@ -85,7 +85,7 @@ test('what was typed into a page that minds is not lost without a question, whoe
   await asked();
   await again.run(
     "onbeforeunload = () => { localStorage.ends = `${localStorage.ends ?? ''}once`; }; location.href = '/hang'",
-  ); // the page went on by itself: the question has lost its object
+  ); // the page navigated anyway, so the prompt is moot
   await answered();
   const hanging = await app.tab('/hang');
   expect(await hanging.run('localStorage.ends')).toBe('once');
@@ -95,7 +95,7 @@ test('what was typed into a page that minds is not lost without a question, whoe
   await expect.poll(() => app.tabs(), { timeout: 20_000 }).toEqual([expect.stringContaining('quibnet.test/home')]);
 });
 
-test('nor does it get lost to sleep, with a sign-out, with a popup, or to another tab of the same app', async () => {
+test('hibernating, signing out, and closing a popup also ask before typed text is lost', async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(
     app,
@@ -140,7 +140,7 @@ test('nor does it get lost to sleep, with a sign-out, with a popup, or to anothe
   const opener = await app.tab('/popup');
   await opener.click('#small');
   const popup = await app.tab('/child');
-  await write(popup, 'work for a whole evening'); // no page has to object: unlike a tab a popup cannot be had back
+  await write(popup, 'work for a whole evening'); // asks even if the page does not object: unlike a tab, a popup can't be reopened
   await popup.press('Escape');
   await stay(popup);
   await frame.click('.popup-frame > button');
@@ -156,7 +156,7 @@ test('nor does it get lost to sleep, with a sign-out, with a popup, or to anothe
   expect(await app.windows()).toHaveLength(1);
 }, 120_000);
 
-test('a window whose page minds stays as it is until the user agrees to its end', async () => {
+test('a window with unsaved text stays open and unchanged until the user agrees to close it', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/leave'] });
   const frame = await app.window();
   const page = await app.tab('/leave');
@@ -173,7 +173,7 @@ test('a window whose page minds stays as it is until the user agrees to its end'
     () => frame.click('[aria-label="Close"]'),
     () => page.press('Control+Shift+W'),
     () => frame.send('Page.close'),
-  ]; // the last as the desktop does it
+  ]; // the last one is how the desktop does it
   for (const close of ways) {
     await close();
     await asked();
@@ -203,7 +203,7 @@ const CALL = `(async () => {
   return new Promise((resolve) => { here.onconnectionstatechange = () => here.connectionState === 'connected' && resolve(true); });
 })()`;
 
-test('what somebody has written, and a call, outlast all that puts tabs to sleep', async () => {
+test('tabs with unsaved text or an active call are never hibernated', async () => {
   await using app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '2' } });
   const titles = ['Letter', 'Call', 'Three', 'Four', 'Five'];
   const frame = await startWith(
@@ -217,8 +217,8 @@ test('what somebody has written, and a call, outlast all that puts tabs to sleep
   await frame.click('text=Call');
   const call = await app.tab('title=Call');
   await call.run(CALL);
-  await call.run('window.mark = 1'); // gone when the page is loaded anew
-  await new Promise((resolve) => setTimeout(resolve, 1500)); // the browser looks each second
+  await call.run('window.mark = 1'); // lost if the page reloads
+  await new Promise((resolve) => setTimeout(resolve, 1500)); // the browser checks every second
   const awake = (tabs: string[]) =>
     frame.until(
       `[...document.querySelectorAll('.tab:not(.asleep-tab) .row-title')].map((row) => row.innerText).join() === '${tabs}'`,
@@ -244,7 +244,7 @@ test('what somebody has written, and a call, outlast all that puts tabs to sleep
   expect(await call.run('window.mark')).toBe(1);
 });
 
-test('a closed tab comes back with what was written there, also when another window has closed it', async () => {
+test('a reopened tab still has its typed text, even if another window closed it', async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(
     app,
@@ -265,7 +265,7 @@ test('a closed tab comes back with what was written there, also when another win
     await frame.until("!document.querySelector('.toast')");
   };
   await frame.press('Control+w');
-  await frame.until(`!(${isInFront})`); // or it would count as back before it was closed
+  await frame.until(`!(${isInFront})`); // otherwise it would count as back before it was closed
   await frame.press('Control+Shift+T');
   await isBack();
   const undo = async (window: Page) => {
@@ -280,7 +280,7 @@ test('a closed tab comes back with what was written there, also when another win
   const other = await app.window(1);
   for (const window of [frame, other]) {
     await other.click('[data-drag-id=t2]', { button: 'middle' });
-    await other.hover('.toast'); // a card that somebody reads stays
+    await other.hover('.toast'); // a toast under the pointer stays
     await frame.until("document.querySelector('.toast')?.innerText.includes('Closed in another window')");
     await undo(window);
     if (window === frame) await isBack();
@@ -289,7 +289,7 @@ test('a closed tab comes back with what was written there, also when another win
   await isBack();
 });
 
-test('whoever leads a page elsewhere or closes its window is asked about a letter that nobody has sent, not about a word in a filter', async () => {
+test('navigating or closing a window asks about an unsent letter, but not about a single word', async () => {
   const app = await sharedApp('https://alpha.test/page');
   await (await app.window()).press('Control+N');
   const frame = await app.window(1);
@@ -312,7 +312,7 @@ test('whoever leads a page elsewhere or closes its window is asked about a lette
   await expect.poll(() => app.windows(), { timeout: 20_000 }).toHaveLength(1);
 });
 
-test('nobody is asked about words that the page has saved by itself, unless its server refused them', async () => {
+test('text that the page saved itself causes no prompt, unless its server rejected it', async () => {
   const app = await sharedApp('https://alpha.test/editor');
   const frame = await app.window();
   const page = await app.tab('/editor');
@@ -330,7 +330,7 @@ test('nobody is asked about words that the page has saved by itself, unless its 
   await asksToLeave(frame);
 });
 
-test('a page that was closed, and may come back, opens and asks nothing meanwhile', async () => {
+test('a closed page that can still be reopened cannot open windows or show prompts', async () => {
   const app = await sharedApp('https://alpha.test/page?title=Other');
   const frame = await app.window();
   await app.tab('title=Other');
@@ -369,7 +369,7 @@ test('a page that was closed, and may come back, opens and asks nothing meanwhil
   expect(await page.run("document.querySelector('textarea').value")).toBe('Ada');
 });
 
-test('a page that has only just come is asked once it has heard what was typed for it', async () => {
+test('a page that has just loaded receives pending keys before it is asked to close', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   for (const key of ['Control+w', 'F5']) {
@@ -384,7 +384,7 @@ test('a page that has only just come is asked once it has heard what was typed f
   }
 });
 
-test('a frame within the page may mind as well', async () => {
+test('a beforeunload handler in an iframe works as well', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const page = await app.tab('/page');

@@ -6,7 +6,7 @@ import { startApp } from './harness/app.ts';
 import { Page } from './harness/page.ts';
 import { wav } from './sites/files.ts';
 
-test('a file given at the start is shown with what lies beside it, and nothing else of the machine can be read', async () => {
+test('a file opened at startup can load files next to it, but nothing else on this computer', async () => {
   await using app = await startApp({ start: false });
   const folder = join(app.home, 'my papers');
   mkdirSync(folder);
@@ -31,7 +31,7 @@ test('a file given at the start is shown with what lies beside it, and nothing e
   const frame = await app.window();
   await frame.until(`document.body.innerText.includes('Paper.HTML')`);
 
-  // Another site gets none of it, whatever name it tries.
+  // Other sites can't read any of it, whatever name they try.
   const runs = (site: Page, address: string) =>
     site.run(`new Promise((resolve) => {
     const script = document.createElement('script');
@@ -45,7 +45,7 @@ test('a file given at the start is shown with what lies beside it, and nothing e
   expect(address).not.toBe(pathToFileURL(join(folder, 'Paper.HTML')).href);
   expect(await runs(other, new URL('../above.js', address).href)).toBe('error');
 
-  // Nor does a site in a tab that showed a file before.
+  // Nor can a site in a tab that showed a file before.
   app.launch([join('my papers', 'script.md')]);
   const script = await app.tab('script.md');
   const shown = await script.run<string>('location.href');
@@ -53,7 +53,7 @@ test('a file given at the start is shown with what lies beside it, and nothing e
   expect(await runs(await app.tab('After'), shown)).toBe('error');
 });
 
-test('a long recording in a page plays from any place, and a long text is whole', async () => {
+test('local audio is seekable, and long text files are shown in full', async () => {
   await using app = await startApp({ start: false });
   writeFileSync(join(app.home, 'long.wav'), wav(440, 120));
   writeFileSync(join(app.home, 'long.md'), `${'line\n'.repeat(200_000)}end`);
@@ -71,10 +71,10 @@ test('a long recording in a page plays from any place, and a long text is whole'
   );
 });
 
-test('no page opens a file, whichever way it goes, but the user does', async () => {
+test('only the user can open local files, never a page', async () => {
   await using app = await startApp({ start: false });
   for (const name of ['open', 'secret']) writeFileSync(join(app.home, `${name}.html`), `the ${name} text`);
-  await app.start(['open.html']); // files are served from here on
+  await app.start(['open.html']); // files are served from now on
   const name = (await (await app.tab('open.html')).run<string>('location.href')).replace('open.html', 'secret.html');
   app.launch(['https://alpha.test/page?title=Site']);
   const site = await app.tab('title=Site');
@@ -87,7 +87,7 @@ test('no page opens a file, whichever way it goes, but the user does', async () 
       ),
     );
   };
-  // Nor does it find the browser's own pages, by which it could know the browser.
+  // Nor can it find the browser's own pages, which would reveal the browser.
   const seesOurs = "fetch('http://vantle.localhost:8910/icon.png', { mode: 'no-cors' }).then(() => true, () => false)";
   expect(await site.run(seesOurs)).toBe(false);
   const ways: Record<string, () => Promise<unknown>> = {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
 import { until } from './harness/page.ts';
 
-/** Answers the question for a name and a password, and returns what it said. */
+/** Fills in the username and password prompt, and returns its text. */
 async function answer(app: App, name: string, secret: string): Promise<string> {
   const box = await app.question();
   const text = await box.text();
@@ -19,7 +19,7 @@ async function answer(app: App, name: string, secret: string): Promise<string> {
   return text;
 }
 
-test("a site behind its server's password asks until the answer is right, and then never again", async () => {
+test('HTTP authentication asks until the password is right, then remembers it', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/secret'] });
   expect(await answer(app, 'Eve', 'guess')).toContain('alpha.test asks for a username and password.');
   expect(await answer(app, 'Ada', 'lace')).toContain('Wrong username or password');
@@ -28,7 +28,7 @@ test("a site behind its server's password asks until the answer is right, and th
   await tab.run("location.href = '/secret?more'");
   await tab.until("location.search === '?more' && document.title === 'Secret'");
 
-  // Whoever does not want to sees what the server says, and a form that was sent arrives all the same.
+  // Canceling shows the server's refusal, and after a later login the submitted form still arrives.
   await tab.run(
     `{ const form = document.createElement('form'); form.method = 'post'; form.action = 'https://beta.test/secret'; document.body.append(form); form.submit(); } 0`,
   );
@@ -40,7 +40,7 @@ test("a site behind its server's password asks until the answer is right, and th
   expect(app.output).not.toContain('lace');
 });
 
-test('the first letters after the question has come are for the question', async () => {
+test('text typed right after a sign-in prompt appears goes to the prompt', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
   const tab = await app.tab('/page');
   await tab.run("document.body.innerHTML = '<a href=/secret>Secret</a>'; 0");
@@ -51,7 +51,7 @@ test('the first letters after the question has come are for the question', async
   await box.until("document.querySelector('input').value === 'Ada'");
 });
 
-test('any number of frames ask one question, none after a refusal until the page is loaded again, and none without their page', async () => {
+test('many iframes cause only one sign-in prompt, and none after a refusal until a reload', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
   const frame = await app.window();
   const tab = await app.tab('/page');
@@ -77,7 +77,7 @@ test('any number of frames ask one question, none after a refusal until the page
   await until(async () => (await app.questions()) === 0, 'the end of the question');
 });
 
-test('a frame within a page asks as well, and one that is refused for another reason is left alone', async () => {
+test('HTTP authentication works in iframes, and a 401 without a challenge causes no prompt', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
   const tab = await app.tab('/page');
   await tab.run(

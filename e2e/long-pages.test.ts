@@ -24,7 +24,7 @@ const fill = (paragraphs: number, words: number) =>
     })); 0`,
   );
 
-/** How long the reader takes to show the page, at best, and how many words stand there. */
+/** The best time the reader takes to show the page, and its word count. */
 async function readerTime(): Promise<[ms: number, words: number]> {
   const times: number[] = [];
   let words = 0;
@@ -45,16 +45,16 @@ async function readerTime(): Promise<[ms: number, words: number]> {
   return [Math.min(...times), words];
 }
 
-test('ten thousand words are in the reader a moment after they are asked for', async () => {
+test('reader mode shows a 10,000-word article almost immediately', async () => {
   await fill(3, 90);
-  const [few] = await readerTime(); // what any page takes on this machine just now
+  const [few] = await readerTime(); // the baseline for any page on this machine right now
   await fill(100, 90);
   const [many, words] = await readerTime();
   expect(words).toBeGreaterThan(9_500);
   expect(many).toBeLessThan(2 * few + whileBusy(100));
 });
 
-test('a page of five megabytes can be used while it is searched', async () => {
+test('a 5 MB page stays responsive while it is searched', async () => {
   await fill(10_000, 120);
   expect(await page.run('document.body.textContent.length')).toBeGreaterThan(5_000_000);
   await page.run('new Promise((drawn) => requestAnimationFrame(() => requestIdleCallback(drawn)))');

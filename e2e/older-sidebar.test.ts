@@ -12,7 +12,7 @@ const built = new URL('../dist/sidebar-html.js', import.meta.url).href;
 let platform: Awaited<ReturnType<typeof startTestPlatform>>;
 let site: Awaited<ReturnType<typeof serveSite>>;
 let page: Page;
-/** What the host was asked, and apart from it what any press or pointer over a button asks. */
+/** Requests to the host, and separately those that any click or hover on a button causes. */
 const asked: [channel: string, record: unknown][] = [];
 const habits: [channel: string, record: unknown][] = [];
 const hostHears = async (...expected: typeof asked) => {
@@ -30,7 +30,7 @@ beforeAll(async () => {
     const isHabit = id === 'tooltip' || channel === 'browser:hide-popup' || action === 'return-content-focus';
     (isHabit ? habits : asked).push([channel, record]);
   };
-  const pages = { pages: () => true }; // it lives in the page's own world
+  const pages = { pages: () => true }; // the API is in the page's own world
   const requests = Object.values(OLDER_CHROME_API).filter(({ kind }) => kind === 'request');
   for (const channel of new Set(requests.map(({ channel }) => channel)))
     platform.channels.handle(channel, pages, note(channel));
@@ -70,7 +70,7 @@ const texts = async (selector: string) =>
     `[...document.querySelectorAll('${selector}')].filter((one) => one.checkVisibility()).map((one) => one.innerText)`,
   )) as string[];
 const shows = (selector: string, ...expected: string[]) => expect.poll(() => texts(selector)).toEqual(expected);
-/** When everything has come to rest. */
+/** Waits for all animations to finish. */
 const middleOf = (selector: string) =>
   page.run(`Promise.allSettled(document.getAnimations().map(({ finished }) => finished)).then(() => {
     const { x, y, width, height } = [...document.querySelectorAll('${selector}')].find((one) => one.checkVisibility()).getBoundingClientRect();
@@ -98,7 +98,7 @@ const drag = async (selector: string, to: Point, meanwhile = () => {}) => {
 const tile = (appId: string) => `.dock-tile[data-drag-id="${appId}"]`;
 const row = (id: number) => `.tab[data-drag-id="${id}"]`;
 
-test('the tabs of the app that was picked or came to the front are listed', async () => {
+test('the panel lists the tabs of the selected or active app', async () => {
   await shows('.dock-tile', '99+\nMail', 'home', 'Notes', 'Add site');
   await shows('.panel h2', 'Sites · 2 open', 'Mail\n3 tabs');
   await shows('.panel .row-title', 'Inbox', 'Letter', 'Draft');
@@ -107,7 +107,7 @@ test('the tabs of the app that was picked or came to the front are listed', asyn
   await click(tile('home'));
   await shows('.open-tabs h2', 'home\n1 tab');
   await hostHears(['browser:open-app', { appId: 'home' }]);
-  await page.sendToPage('browser:tabs', tabs.toSpliced(2, 1)); // the same one in front
+  await page.sendToPage('browser:tabs', tabs.toSpliced(2, 1)); // the same tab in front
   await shows('.open-tabs h2', 'home\n1 tab');
   await click(tile('notes'));
   await hostHears(['browser:open-app', { appId: 'notes' }]);
@@ -133,11 +133,11 @@ test.each([
   expect(await page.run('document.querySelector(".address input").value')).toBe('https://mail.test/');
 });
 
-test('tiles and rows are dragged into another order, and a row to another app', async () => {
+test('tiles and rows can be reordered by dragging, and a row can be dragged to another app', async () => {
   const [x, y] = await middleOf(tile('notes'));
   await drag(tile('mail'), [x + 10, y], async () => {
     await page.sendToPage('browser:tabs', tabs.slice(0, 3));
-    await shows('.panel .row-title', 'Inbox', 'Letter', 'Draft'); // nothing moves under the hand
+    await shows('.panel .row-title', 'Inbox', 'Letter', 'Draft'); // nothing moves under the pointer
   });
   await shows('.panel .row-title', 'Inbox', 'Letter');
   await shows('.dock-tile', 'home', 'Notes', '99+\nMail', 'Add site');
@@ -157,13 +157,13 @@ test('tiles and rows are dragged into another order, and a row to another app', 
   await hostHears(['browser:control', { action: 'switch', id: 4 }]);
 });
 
-test('the edge asks for another width, within bounds', async () => {
+test('dragging the edge requests a new width, within limits', async () => {
   const [x, y] = await middleOf('.handle');
   await drag('.handle', [x + 400, y]);
   await hostHears(['browser:set-sidebar-width', { width: 304 }], ['browser:set-sidebar-width', { width: 560 }]);
 });
 
-test('Back goes back, and opens the history while it is held', async () => {
+test('Back goes back one page, and opens the history when held', async () => {
   const back = '.panel [aria-label="Back"]';
   await click(back, 600);
   await click(back);
@@ -173,7 +173,7 @@ test('Back goes back, and opens the history while it is held', async () => {
   );
 });
 
-test('a pointer over a button gets a tooltip, and a click leaves the keyboard to the page beside', async () => {
+test('hovering over a button shows a tooltip, and clicking it returns focus to the page', async () => {
   const place = await middleOf('.panel [aria-label="Reload"]');
   await mouse('mouseMoved', place);
   const tooltip = { id: 'tooltip', text: 'Reload', center: place[0], bottom: place[1] + 13 };
@@ -190,7 +190,7 @@ test('a pointer over a button gets a tooltip, and a click leaves the keyboard to
   await hostHears(['browser:action', { action: 'reload' }]);
 });
 
-test('downloads open and close over the panel', async () => {
+test('the downloads list opens and closes over the panel', async () => {
   await page.sendToPage('browser:open-downloads');
   await shows('.downloads .empty', 'No downloads yet');
   await page.sendToPage('browser:downloads', [
@@ -205,7 +205,7 @@ test('downloads open and close over the panel', async () => {
   await shows('.downloads h2');
 });
 
-test('the rail and the top bar are the same page', async () => {
+test('the rail and the top bar use the same page', async () => {
   await page.sendToPage('browser:sidebar-config', { role: 'rail', side: 'right', offsetX: 700 });
   await shows('.rail-tile', '', '', '99+', '');
   const [x, y] = await middleOf('.rail-tile.add');

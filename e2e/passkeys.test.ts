@@ -7,10 +7,10 @@ import { isAskedWithin } from './harness/prompts.ts';
 
 const OPTIONS = {
   args: ['--url=https://alpha.test/passkeys'],
-  env: { QUIB_TRUSTED_ORIGINS: 'https://alpha.test' }, // one of the user's own apps
+  env: { QUIB_TRUSTED_ORIGINS: 'https://alpha.test' }, // makes it one of the user's own apps
 };
 
-/** Fills the box for the PIN, and answers what it said. */
+/** Fills in the PIN prompt, and returns its text. */
 async function enterPin(app: App, ...fields: string[]): Promise<string> {
   const box = await app.question();
   const text = await box.text();
@@ -19,16 +19,16 @@ async function enterPin(app: App, ...fields: string[]): Promise<string> {
   return text;
 }
 
-/** Nothing waits for the call, which may itself wait for the user. */
+/** Does not wait for the call, which may itself wait for the user. */
 const begin = (tab: Page, call: string) => tab.run(`globalThis.outcome = ${call}.catch((error) => error.name); 0`);
-/** What the call comes to: its answer, or the name of the error. */
+/** The call's result, or the name of its error. */
 async function outcome(tab: Page, call: string): Promise<unknown> {
   await begin(tab, call);
   return await tab.run('outcome');
 }
 
 test.skipIf(noKeyring)(
-  `a site's own check takes our passkeys, for several people, with a name and without one, also after a restart${noKeyring}`,
+  `a site accepts our passkeys, with or without a username, even after a restart${noKeyring}`,
   async () => {
     await using cleanup = new AsyncDisposableStack();
     const app = await startWithKeyring(cleanup, OPTIONS);
@@ -42,7 +42,7 @@ test.skipIf(noKeyring)(
     expect(await enterPin(app, '4711', '4711')).toContain('Create a PIN (4+ characters)');
     await frame.press('Escape');
     expect(await tab.run('outcome')).toEqual({ verified: true, credentialBackedUp: true });
-    // Unlocked for a while: no further box.
+    // Unlocked for a while: no second prompt.
     expect(await tab.run("make('ben')")).toMatchObject({ verified: true });
     expect(await outcome(tab, "make('ann')")).toBe('InvalidStateError'); // has one already
     expect(await tab.run("use('ann')")).toEqual({ verified: true, user: 'ann' });
@@ -54,7 +54,7 @@ test.skipIf(noKeyring)(
     for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await tab.press(key);
     expect(await tab.run('outcome')).toEqual({ verified: true, user: 'ann' });
 
-    // What is signed for one site is nothing at another.
+    // A signature for one site is worthless on another.
     const signed = await tab.run(`ask('get-options', {}).then((options) =>
       navigator.credentials.get({ publicKey: PublicKeyCredential.parseRequestOptionsFromJSON(options) }))
       .then((credential) => credential.toJSON())`);
@@ -77,12 +77,12 @@ test.skipIf(noKeyring)(
     await begin(again, "use('ann')");
     expect(await enterPin(app, '4711')).toContain('Sign in to alpha.test');
     expect(await again.run('outcome')).toEqual({ verified: true, user: 'ann' });
-    expect(await again.run("ask('get', { answer: last })")).toMatchObject({ verified: false }); // the challenge has served
+    expect(await again.run("ask('get', { answer: last })")).toMatchObject({ verified: false }); // the challenge was already used
   },
 );
 
 test.skipIf(noKeyring)(
-  `no frame gets a passkey, each account has its own and its own PIN, and a private window none; the box is the window's that asked${noKeyring}`,
+  `each account has its own passkeys and PIN, and iframes and private windows get none${noKeyring}`,
   async () => {
     await using cleanup = new AsyncDisposableStack();
     const app = await startWithKeyring(cleanup, OPTIONS);
@@ -105,7 +105,7 @@ test.skipIf(noKeyring)(
     );
     await begin(his, "make('bob')");
     const box = await app.page('blank.html');
-    expect(await box.text()).toContain('Create a PIN'); // Ada's is open, and does not count here
+    expect(await box.text()).toContain('Create a PIN'); // Ada's vault is unlocked, but that does not count here
     const heardClick = async (frame: Page) => {
       await frame.run("globalThis.heard = false; addEventListener('mousedown', () => { heard = true; }, true)");
       await frame.click('.brand');

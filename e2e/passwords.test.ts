@@ -18,7 +18,7 @@ const RANGES = 'https://quibnet.test/breach-range';
 const SAVES = join(import.meta.dirname, '../src/main/passwords/testing/save-for-ever.ts');
 const missing = ['dbus-daemon', 'gnome-keyring-daemon'].filter((program) => !installed(program));
 
-/** A machine with a keyring of its own. */
+/** A machine with its own keyring. */
 async function startMachine(env: Record<string, string> = {}) {
   const bus = await startPrivateBus();
   await bus.startKeyring();
@@ -59,7 +59,7 @@ const rows = (frame: Page) =>
   frame.run<string[]>("[...document.querySelectorAll('.login-row')].map((row) => row.innerText)");
 
 test.skipIf(missing.length)(
-  'a login is added, found, changed and deleted; its password is shown after a box alone',
+  'logins can be added, found, changed, and deleted, and passwords are shown only after a dialog',
   async () => {
     await using machine = await startMachine({ QUIB_PASSWORD_BREACH_RANGE_URL: RANGES });
     const { app, frame } = machine;
@@ -110,7 +110,7 @@ test.skipIf(missing.length)(
     await pick(frame, 'Check for breaches…');
     await app.answer('Check passwords');
     await frame.click('text=Cancel check');
-    await frame.until("!document.querySelector('.panel-status')"); // and nothing is said of a failure
+    await frame.until("!document.querySelector('.panel-status')"); // and no error is shown
 
     await frame.click('text=Delete');
     await frame.click('.button.danger');
@@ -119,7 +119,7 @@ test.skipIf(missing.length)(
 );
 
 test.skipIf(missing.length)(
-  '5,000 logins come from another browser, open at once, are checked for leaks and go on to another machine',
+  '5,000 logins can be imported, checked for leaks, and moved to another computer',
   async () => {
     await using old = await startMachine({ QUIB_PASSWORD_BREACH_RANGE_URL: RANGES });
     const { app, frame } = old;
@@ -205,7 +205,7 @@ test.skipIf(missing.length)(
   },
 );
 
-test('without a keyring nothing can be saved, and the panel says what is missing', async () => {
+test('without a keyring, nothing can be saved and the panel explains why', async () => {
   await using app = await startApp({ env: { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' } });
   const frame = await app.window();
   await openPanel(frame);
@@ -213,7 +213,7 @@ test('without a keyring nothing can be saved, and the panel says what is missing
   expect(await frame.run("document.querySelector('[data-id=panel-passwords]').innerText")).not.toContain('Add');
 });
 
-test('killed while saving, a vault is whole each time and holds what was saved last', async () => {
+test('killing the browser while it saves never damages the vault or loses the last saved login', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'vault-'));
   const file = join(folder, 'vault.bin');
   const vault = new PasswordVault(file, toySecrets);

@@ -8,7 +8,7 @@ const step = async (frame: Page, way: 'Back' | 'Forward', page: Page, until: str
   await page.until(`document.readyState === 'complete' && ${until}`);
 };
 
-test('a tab that sleeps, is reopened or restored has its way, and only the pages that are gone to are loaded', async () => {
+test('sleeping, reopened, and restored tabs keep their history without loading every page in it', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=A'] });
   const frame = await app.window();
   const page = await app.tab('title=A');
@@ -45,7 +45,7 @@ test('a tab that sleeps, is reopened or restored has its way, and only the pages
   await app.stop();
   await app.start();
   const again = await app.window();
-  await app.tab('title=A'); // the start's own page comes to the front
+  await app.tab('title=A'); // the page from startup comes to the front
   await again.click('text=/long of alpha.test');
   const restored = await app.tab('#/one');
   await restored.until("document.readyState === 'complete'");
@@ -57,7 +57,7 @@ test('a tab that sleeps, is reopened or restored has its way, and only the pages
   await again.until("document.querySelector('[aria-label=Back]').disabled");
 }, 120_000);
 
-test('an app keeps its page and its way back when links lead out of it or open beside it', async () => {
+test('an app keeps its page and history when external links open in another tab or next to it', async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(app, [{ url: 'https://alpha.test/app?one', app: 'a1' }], {
     apps: [testApp('t1')],

@@ -12,7 +12,7 @@ let page: Page;
 
 beforeAll(async () => {
   const { phone: size } = await buildPhonePages();
-  expect(size).toBeLessThan(500_000); // it is read at each start of the app
+  expect(size).toBeLessThan(500_000); // it is parsed on every start of the app
   const profile = mkdtempSync(join(tmpdir(), 'quib-phone-'));
   phone = await openPhone({ profile, switches: ['--headless=new', '--remote-debugging-port=0'] });
   const protocol = await until(async () => {
@@ -45,7 +45,7 @@ beforeEach(async () => {
   await page.run('standIn.calls.length = 0');
 });
 
-/** In the drawer's document, with `$` and `$$` to find elements there. */
+/** Runs in the drawer's document, with `$` and `$$` to find elements. */
 const drawer = <Value = unknown>(expression: string): Promise<Value> =>
   page.run<Value>(
     `(() => { const own = document.getElementById('drawer').contentDocument; const $ = (one) => own.querySelector(one); const $$ = (all) => [...own.querySelectorAll(all)]; return ${expression}; })()`,
@@ -54,7 +54,7 @@ const calls = () => page.run<unknown[][]>('standIn.calls');
 const touch = (type: string, ...touchPoints: { x: number; y: number }[]) =>
   page.send('Input.dispatchTouchEvent', { type, touchPoints });
 
-/** Where a row, a button or whatever says this text is, once it no longer moves. */
+/** The position of a row, button, or other element with this text, once it has stopped moving. */
 async function place(selector: string, text = ''): Promise<Point> {
   const find = () =>
     drawer<Point | undefined>(
@@ -74,20 +74,20 @@ async function tap(selector: string, text?: string): Promise<void> {
   await touch('touchEnd');
 }
 
-test('a press beside a sheet closes it and reaches nothing below', async () => {
+test('tapping outside a sheet closes it without activating what is underneath', async () => {
   const below = await place('.url button');
   await tap('.brand');
   await place('.mm-row', 'Billing');
   await touch('touchStart', below);
   await touch('touchEnd');
   await until(() => drawer(`!$('.mm-sheet')`), 'no sheet');
-  await new Promise((resolve) => setTimeout(resolve, 400)); // the engine's own click comes by then
+  await new Promise((resolve) => setTimeout(resolve, 400)); // the engine's own click arrives within this time
   expect(await drawer(`!!$('.cmdk')`)).toBe(false);
   await tap('.url button');
   await until(() => drawer(`!!$('.cmdk')`), 'the address field');
 });
 
-test('a long press opens the menu of a tab, and a finger that scrolls starts nothing', async () => {
+test('a long press opens the tab menu, and scrolling triggers nothing', async () => {
   const tab = await place('.tab .row-title', 'Search');
   await touch('touchStart', tab);
   for (let step = 1; step <= 12; step++) await touch('touchMove', { x: tab.x, y: tab.y - step * 8 });
@@ -101,13 +101,13 @@ test('a long press opens the menu of a tab, and a finger that scrolls starts not
   expect(await calls()).toEqual([['closeTab', expect.stringMatching(/^n\d+$/)]]);
 });
 
-test('what is asked for reaches the app, and comes back as its lists', async () => {
+test('actions reach the app and update the lists', async () => {
   await tap('.dock-tile.add .hit');
   await tap('.mm-row', 'Drawings');
   await until(() => drawer(`$$('.dock-tile').some((tile) => tile.textContent.includes('Drawings'))`), 'the new app');
   await tap('.brand');
   await tap('.mm-row', 'Theme');
-  await drawer(`$('[data-id="mobile-theme-dark"]').click()`); // all that a screen reader sends
+  await drawer(`$('[data-id="mobile-theme-dark"]').click()`); // screen readers send only a click
   await until(() => drawer(`own.documentElement.dataset.theme === 'dark'`), 'the dark theme');
   expect((await calls()).map(([method, ...args]) => [method, args[0]])).toEqual([
     ['sitesList', undefined],
@@ -116,7 +116,7 @@ test('what is asked for reaches the app, and comes back as its lists', async () 
   ]);
 });
 
-test('a tab opens in its group, an app can be removed, a tab follows the finger, and what was folded stays so', async () => {
+test('tabs open in their group and can be dragged, and collapsed groups stay collapsed', async () => {
   const groupOf = (name: string) => `$$('.section-head').find((head) => head.textContent.includes('${name}'))`;
   await touch('touchStart', await place('.dock-tile', 'Tasks'));
   await until(() => drawer(`!!$('.mm-row')`), 'the menu of the app');
@@ -126,7 +126,7 @@ test('a tab opens in its group, an app can be removed, a tab follows the finger,
 
   const [from, to] = [await place('.tab .row-title', 'Search'), await place('.tab .row-title', 'Quibnet')];
   await touch('touchStart', from);
-  await new Promise((resolve) => setTimeout(resolve, 350)); // shorter is scrolling, longer a menu
+  await new Promise((resolve) => setTimeout(resolve, 350)); // any shorter scrolls, any longer opens a menu
   for (let step = 1; step <= 10; step++)
     await touch('touchMove', { x: from.x, y: from.y + ((to.y - from.y) * step) / 10 });
   await touch('touchEnd');
@@ -151,14 +151,14 @@ test('a tab opens in its group, an app can be removed, a tab follows the finger,
   ]);
 });
 
-test('a conversation opens wherever its row is pressed', async () => {
+test("tapping anywhere on a conversation's row opens it", async () => {
   const { y } = await place('.chat-row', 'Lisbon');
   await touch('touchStart', { x: await drawer<number>(`$('.chat-row').getBoundingClientRect().right - 14`), y });
   await touch('touchEnd');
   await until(async () => (await calls()).some(([method]) => method === 'openChatConversation'), 'the conversation');
 });
 
-test('a sheet stands above the keyboard and below the top, and 2,000 tabs are drawn as few', async () => {
+test('a sheet fits above the keyboard, and only the visible ones of 2,000 tabs are rendered', async () => {
   await tap('.dock-tile.add .hit');
   await tap('.button', 'Create your own');
   await page.run(`document.getElementById('keyboard').click()`);

@@ -12,13 +12,13 @@ const SIDECAR = join(import.meta.dirname, 'sidecar/server.mjs');
 beforeAll(buildProjectIfNeeded);
 
 const project: AppOptions = { project: true, env: { QUIB_SIDECAR: SIDECAR } };
-/** The client in the window of this number, once that shows it. */
+/** The client in the window with this number, once it is shown. */
 async function client(app: App, number: number): Promise<Page> {
   const page = await app.tab(`windowId=${number}`);
   await page.until("document.querySelector('#size')");
   return page;
 }
-/** The sidecar passes it on to the program. */
+/** The sidecar forwards it to the program. */
 const ask = async (page: Page, method: string, path: string, { body = '', token = '' } = {}) => {
   const [status, text] = await page.run<[number, string]>(
     `fetch('/ask?' + new URLSearchParams(${JSON.stringify({ path, ...(token && { token }) })}), { method: '${method}', ${method === 'POST' ? `body: ${JSON.stringify(body)}` : ''} }).then((reply) => reply.json())`,
@@ -27,7 +27,7 @@ const ask = async (page: Page, method: string, path: string, { body = '', token 
 };
 const pid = (page: Page) => page.run<string>("fetch('/pid').then((reply) => reply.text())");
 
-test('a window says what it waits for, why it cannot go on, and tries again', async () => {
+test('a window shows what it is waiting for and why startup failed, and can retry', async () => {
   await using app = await startApp({ ...project, start: false });
   const orders = join(app.home, 'orders');
   writeFileSync(orders, '{"exit": 7}');
@@ -42,7 +42,7 @@ test('a window says what it waits for, why it cannot go on, and tries again', as
   await frame.until("message.textContent.startsWith('Downloading local database')");
   await client(app, 1);
   await frame.until("document.querySelector('section').hidden");
-  await client(app, 2); // which had given up as well
+  await client(app, 2); // which had also given up
   await other.click('#close');
   await until(async () => (await app.windows()).length === 1, 'the end of the second window');
   const page = await client(app, 1);
@@ -58,7 +58,7 @@ test('a window says what it waits for, why it cannot go on, and tries again', as
 }, 120_000);
 
 test.skipIf(noKeyring)(
-  `two windows share one sidecar, which comes back; pictures and secrets outlive the first window${noKeyring}`,
+  `two windows share one sidecar, which restarts after a crash${noKeyring}`,
   async () => {
     await using cleanup = new AsyncDisposableStack();
     const app = await startWithKeyring(cleanup, project);
@@ -116,12 +116,12 @@ test.skipIf(noKeyring)(
   180_000,
 );
 
-test('size, place, theme and zoom return; a link leads to the browser and leaves the client where it is', async () => {
+test('window size, position, theme, and zoom are restored, and external links open in the browser', async () => {
   const programs = mkdtempSync(join(tmpdir(), 'programs-'));
   const opened = join(programs, 'opened');
   writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\necho "$*" >> ${opened}\n`, { mode: 0o755 });
   const env = { ...project.env, PATH: `${programs}:${process.env.PATH}` };
-  // Where nobody answers, a busy machine has the time to stop.
+  // Gives a busy machine time to stop: this server never answers.
   await using silent = createServer((socket) => socket.on('error', () => {}).resume()).listen(0, '127.0.0.1');
   await using app = await startApp({ ...project, env, start: false });
   const folder = join(app.home, '.quib-vantle');

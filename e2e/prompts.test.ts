@@ -11,7 +11,7 @@ import { shareApp } from './harness/shared.ts';
 const sharedApp = shareApp();
 
 const SOON = { timeout: 20_000 };
-test('a site asks for the location once; the answer holds and can be taken back', async () => {
+test('a site asks for the location once, and the answer is remembered until it is reset', async () => {
   await using app = await startApp();
   const frame = await app.window();
   app.launch(['https://alpha.test/page?title=Asks']);
@@ -20,7 +20,7 @@ test('a site asks for the location once; the answer holds and can be taken back'
     page.run(
       "void navigator.geolocation.getCurrentPosition(() => {}, ({ code }) => { document.title = 'Refused ' + code; })",
     );
-  // Somebody who clicks on where the button just appeared has not read the question.
+  // A click where the button has only just appeared does not count: nobody has read the prompt yet.
   await frame.run(`new MutationObserver((_, watcher) => {
     const allow = document.querySelector('[data-id=permission-prompt] .primary');
     allow?.click();
@@ -37,7 +37,7 @@ test('a site asks for the location once; the answer holds and can be taken back'
   await ask();
   await page.until("document.title === 'Refused 1'"); // without a question
   await frame.run("vantle.invoke('site-permissions-reset', { origin: 'https://alpha.test' })");
-  // Nobody is asked within a word, and Escape says no more than "not now".
+  // No prompt interrupts a word, and Escape only means "not now".
   await frame.press('Control+l');
   await frame.until("document.activeElement.matches('.cmdk input')");
   await frame.type('mil');
@@ -55,7 +55,7 @@ test('a site asks for the location once; the answer holds and can be taken back'
   await frame.until("document.querySelector('[data-id=permission-prompt]')");
 });
 
-test('a game has the mouse once that was allowed by key, and no longer after it was taken back in the permissions of its site', async () => {
+test("pointer lock can be allowed with the keyboard, and blocked again in the site's permissions", async () => {
   const app = await sharedApp('https://alpha.test/page?title=Game');
   const frame = await app.window();
   const page = await app.tab('Game');
@@ -71,7 +71,7 @@ test('a game has the mouse once that was allowed by key, and no longer after it 
   }, 'the focus on the answer');
   await frame.press('Enter');
   await page.until('document.pointerLockElement === play');
-  await frame.run("document.body.dispatchEvent(new MouseEvent('mousemove', { movementX: 7, bubbles: true }))"); // as a real mouse does there
+  await frame.run("document.body.dispatchEvent(new MouseEvent('mousemove', { movementX: 7, bubbles: true }))"); // as a real mouse would
   await page.until('moved === 7');
   await page.run('document.exitPointerLock()');
   await page.until('document.pointerLockElement === null');
@@ -89,7 +89,7 @@ test('a game has the mouse once that was allowed by key, and no longer after it 
   await page.until("document.title === 'NotAllowedError'");
 });
 
-test('a certificate that cannot be trusted stops the page until the user says so, in the window that shows it', async () => {
+test('an untrusted certificate blocks the page until the user continues, in the window that shows it', async () => {
   await using app = await startApp();
   const frame = await app.window();
   await frame.press('Control+N');
@@ -110,11 +110,11 @@ test('a certificate that cannot be trusted stops the page until the user says so
   await owner.until("document.body.innerText.includes('Behind')");
 });
 
-test('the question about a tab in the background waits until the tab is shown, and a full disk keeps nobody waiting', async () => {
+test('a certificate warning for a background tab waits until the tab is shown', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Front'] });
   const frame = await app.window();
   const page = await app.tab('Front');
-  mkdirSync(join(app.userData, 'trusted-certificates.json')); // nothing can be written there
+  mkdirSync(join(app.userData, 'trusted-certificates.json')); // makes the file unwritable
   await page.run("document.getElementById('next').href = 'https://bad.test/page?title=Behind'; 0");
   await page.click('#next', { modifiers: 2 });
   await frame.until("document.querySelectorAll('.tab').length === 2");
@@ -129,7 +129,7 @@ test('the question about a tab in the background waits until the tab is shown, a
 const hasBus = installed('dbus-daemon');
 
 test.skipIf(!hasBus)(
-  `a site that may sends notices, and a click on one leads to its page${hasBus ? '' : ' (skipped: dbus-daemon not installed)'}`,
+  `an allowed site can show notifications, and clicking one opens its page${hasBus ? '' : ' (skipped: dbus-daemon not installed)'}`,
   async () => {
     using desktop = await startDesktop();
     await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Notes'], env: desktop.env });
@@ -151,7 +151,7 @@ test.skipIf(!hasBus)(
     await page.run(
       "globalThis.heard = []; for (const tag of ['', 'chat', 'chat']) { const note = new Notification('Ada writes', { body: 'Hello', tag }); for (const what of ['show', 'click', 'close']) note['on' + what] = () => heard.push(what); } 0",
     );
-    await page.until("heard.join() === 'show,show,show,close' || heard.join() === 'show,show,close,show'"); // of one tag only the last stays
+    await page.until("heard.join() === 'show,show,show,close' || heard.join() === 'show,show,close,show'"); // only the last one with the same tag stays
     expect(desktop.notes[0]).toMatchObject({ title: 'Ada writes', body: 'alpha.test\nHello' });
     await openTab(frame, 'beta.test/page?title=Other');
     await app.tab('Other');
@@ -166,7 +166,7 @@ test.skipIf(!hasBus)(
     await app.tab('Other').then((other) => other.until("document.title === 'Refused'"));
     expect(desktop.notes).toHaveLength(3);
 
-    // In a loop it would keep the window, and the desktop, from everything else.
+    // A loop of these would block the window and the desktop.
     await page.run(
       "globalThis.put = 0; for (let count = 0; count < 300; count++) new Notification('Again').onclose = () => put++; 0",
     );
@@ -175,7 +175,7 @@ test.skipIf(!hasBus)(
   },
 );
 
-test('a page sees the clipboard and the screen only after a question that it cannot raise by itself', async () => {
+test('clipboard and screen access need a prompt, which a page can trigger only after a user action', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   app.launch(['https://alpha.test/page?title=Looks']);
@@ -189,7 +189,7 @@ test('a page sees the clipboard and the screen only after a question that it can
   await answer(frame, 'Block');
   await page.until("document.title === 'NotAllowedError'");
 
-  // Neither a pretended press nor a frame that was not given it gets as far as the question.
+  // Neither a faked click nor a frame without the permission can trigger the prompt.
   const raise = (target: string) =>
     `document.title = ''; Object.defineProperty(${target}.UserActivation.prototype, 'isActive', { value: true }); void ${say(`${target}.navigator.mediaDevices.getDisplayMedia()`)}`;
   await page.run(
@@ -198,7 +198,7 @@ test('a page sees the clipboard and the screen only after a question that it can
   await page.until("frames.shut.document.querySelector('h1')");
   await page.run(raise('frames.shut'));
   await page.until("document.title === 'NotAllowedError'");
-  await new Promise((resolve) => setTimeout(resolve, 5500)); // the press counts no longer
+  await new Promise((resolve) => setTimeout(resolve, 5500)); // the click no longer counts
   await page.send('Runtime.evaluate', { expression: raise('window') });
   await page.until("document.title === 'NotAllowedError'");
   expect(await frame.text()).not.toContain('Share your screen');

@@ -13,7 +13,7 @@ const start = (at: string, more = {}) =>
     env: { QUIB_TRUSTED_ORIGINS: 'https://alpha.test', QUIB_FULL_GRANT_ORIGINS: 'https://alpha.test' },
     ...more,
   });
-/** Calls a member of `electronAPI.publish` for the page that lies in the app's. */
+/** Calls a member of `electronAPI.publish`, which controls the page embedded in the app's. */
 const ask = <Answer>(page: Page, member: string, ...given: unknown[]) =>
   page.run<Answer>(`electronAPI.publish.${member}(${given.map((one) => JSON.stringify(one)).join()})`);
 const outcomes = (results: PublishStepResult[]) => results.map(({ outcome }) => outcome);
@@ -23,7 +23,7 @@ const logs = (app: App) => {
   return [app.output, ...files].join('\n');
 };
 
-test("a person signs in to a provider within the app's page, and takes the token along", async () => {
+test("the user can sign in to a provider inside the app's page, and the app gets the token", async () => {
   await using app = await start('forms', { env: { QUIB_TRUSTED_ORIGINS: 'https://alpha.test' } });
   const frame = await app.window();
   const page = await app.tab('/publisher');
@@ -41,7 +41,7 @@ test("a person signs in to a provider within the app's page, and takes the token
   await view.click('[name=token-name]');
   await view.hasKeyboard();
   await view.type('Ada');
-  // What is typed beside it goes there, and it keeps its place in the page.
+  // Text typed next to it goes there, and the view keeps its place in the page.
   await page.click('#beside');
   await page.hasKeyboard();
   await page.type('here');
@@ -57,7 +57,7 @@ test("a person signs in to a provider within the app's page, and takes the token
   await view.click('#file');
   await until(() => existsSync(join(app.downloads, 'credentials.json')), 'the file');
 
-  // The app's own menu is in front of the provider's page while it is open.
+  // The app's own menu covers the provider's page while it is open.
   const isSeen = () => frame.run<boolean>("document.querySelector('.page-over').getBoundingClientRect().width > 0");
   await page.run(`document.body.insertAdjacentHTML('beforeend',
     '<div id="menu" style="position:fixed;inset:0;background:white"><button id="item">Settings</button></div>')`);
@@ -79,7 +79,7 @@ test("a person signs in to a provider within the app's page, and takes the token
   expect(await frame.run("document.querySelector('.layer-over')")).toBeNull();
 }, 120_000);
 
-test('an app is led through three providers, gets their tokens and signs out; no secret is logged', async () => {
+test('an app automates three providers, gets their tokens, and signs out, without logging any secret', async () => {
   await using app = await start('forms/enter');
   const frame = await app.window();
   const page = await app.tab('/publisher');
@@ -96,7 +96,7 @@ test('an app is led through three providers, gets their tokens and signs out; no
     { kind: 'sleep', ms: 1000 },
     { kind: 'click', selectors: ['#next'] },
   );
-  // The user looks elsewhere meanwhile.
+  // Meanwhile, the user switches to another tab.
   await openTab(frame, 'alpha.test/page');
   await app.tab('alpha.test/page');
   const results = await made;
@@ -139,7 +139,7 @@ test('an app is led through three providers, gets their tokens and signs out; no
   expect(logs(app)).not.toContain('5ecret');
 }, 120_000);
 
-test('whoever is no app of the user, and whatever is no provider’s page, is refused', async () => {
+test('an app can control only visible provider pages, and only with permission', async () => {
   await using app = await start('forms');
   const frame = await app.window();
   const page = await app.tab('/publisher');
@@ -158,11 +158,11 @@ test('whoever is no app of the user, and whatever is no provider’s page, is re
   );
   const view = await app.tab('//beta.test/forms');
   expect(await view.run('typeof electronAPI')).toBe('undefined');
-  // What nobody sees is led by nobody.
+  // A page that the user can't see can't be automated.
   const hide = (height: string) =>
     page.run(`new Promise((resolve) => { view.style.height = '${height}'; setTimeout(resolve, 1000); })`);
   await hide('4px');
-  const unseen = 'nobody can see the provider’s page';
+  const unseen = 'the provider’s page is not visible';
   expect(await refusal("electronAPI.publish.executeJs(view.getWebContentsId(), '1')")).toContain(unseen);
   expect(await refusal("electronAPI.publish.readCookie('a')")).toContain(unseen);
   await hide('380px');
@@ -186,7 +186,7 @@ test('whoever is no app of the user, and whatever is no provider’s page, is re
   expect((await app.tabs()).some((url) => url === 'https://beta.test/rows')).toBe(false);
 }, 120_000);
 
-test('the window of the code host ends where the sign-in leads back, or when the user closes it', async () => {
+test("the code host's sign-in window closes when the sign-in completes, or when the user closes it", async () => {
   await using app = await start('forms');
   const page = await app.tab('/publisher');
   await page.until('ready > 0');
@@ -205,7 +205,7 @@ test('the window of the code host ends where the sign-in leads back, or when the
   expect(await ask<string>(page, 'readCookie', 'user_session')).toMatch(/^\w+$/);
 }, 120_000);
 
-test('who deletes their data leaves the next person no sign-in at a provider', async () => {
+test("deleting one user's data also signs them out of providers", async () => {
   await using app = await start('', { person: null, args: [] });
   const provider = async (name: string) => {
     await signIn(await app.tab('/oauth'), name);

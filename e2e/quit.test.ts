@@ -11,20 +11,20 @@ const exitCode = async (app: App, leave: () => unknown) => {
   const [code] = await exited;
   return code as number | null;
 };
-/** The engine's folders among the temporary files, which the application keeps in its home here. */
+/** The engine's temporary folders, which the application keeps in its home folder here. */
 const leftBehind = (app: App) => readdirSync(app.home).filter((name) => name.includes('hromium'));
 
 test.each<[string, (app: App) => unknown]>([
   ['closing the last window', async (app) => (await app.window()).send('Page.close')],
-  ['the desktop’s log-out', (app) => process.kill(app.pid, 'SIGTERM')],
+  ['logging out of the desktop', (app) => process.kill(app.pid, 'SIGTERM')],
   ['Ctrl+C in the terminal', (app) => process.kill(app.pid, 'SIGINT')],
-])('%s ends the browser with all its processes, and the page that was just opened comes back', async (_, leave) => {
+])('%s ends all of the browser’s processes, and the page just opened is restored', async (_, leave) => {
   await using app = await startApp({ start: false });
   await app.start(['--url=https://alpha.test/page?title=Before']);
   const frame = await app.window();
   const page = await app.tab('title=Before');
   await expect.poll(() => app.read('dock-store.json'), { timeout: 20_000 }).toContain('"title":"Before"');
-  await new Promise((resolve) => setTimeout(resolve, 300)); // nobody leaves a page sooner
+  await new Promise((resolve) => setTimeout(resolve, 300)); // no user leaves a page sooner
   await page.run("void setTimeout(() => { location.href = '/page?title=Last'; })");
   await frame.until("document.querySelector('[data-id=address]')?.innerText.includes('title=Last')");
   expect(await exitCode(app, () => leave(app))).toBe(0);
@@ -36,7 +36,7 @@ test.each<[string, (app: App) => unknown]>([
   expect(history.join()).toContain('title=Last');
 });
 
-test('when the main process is killed nothing of the browser lives on, and the next start is a normal one', async () => {
+test('killing the main process leaves no processes behind, and the next start is normal', async () => {
   await using app = await startApp();
   await app.window();
   await app.kill();
@@ -52,7 +52,7 @@ test('when the main process is killed nothing of the browser lives on, and the n
   expect(leftBehind(app)).toEqual([]);
 });
 
-test('when the engine is killed the window is back with its page, and with all visits', async () => {
+test('after the engine is killed, the window returns with its page and full history', async () => {
   await using app = await startApp({ start: false });
   await app.start(['--url=https://alpha.test/page?title=Before']);
   const page = await app.tab('title=Before');

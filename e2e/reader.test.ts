@@ -28,7 +28,7 @@ async function read(): Promise<void> {
   await pickInPalette(frame, 'reader mode');
 }
 
-test('articles of many makes are shown whole, without what surrounds them, and none of them does anything here', async () => {
+test('the reader shows complete articles from many kinds of pages, without clutter or active content', async () => {
   const problems: string[] = [];
   for (const [kind, { title, told, pictures = [], formulas = 0 }] of Object.entries(articles)) {
     await show(`alpha.test/article?kind=${kind}`);
@@ -54,7 +54,7 @@ test('articles of many makes are shown whole, without what surrounds them, and n
   ).toBe(',0');
 }, 240_000);
 
-test('the reader belongs to its tab, shows its pictures, opens links beside it, and keeps how somebody reads', async () => {
+test('the reader stays with its tab and remembers its display settings', async () => {
   await show('alpha.test/article?kind=news');
   await read();
   await frame.until(`${body}?.querySelector('img')?.naturalWidth > 0`);
@@ -92,14 +92,14 @@ test('the reader belongs to its tab, shows its pictures, opens links beside it, 
   await frame.until("document.body.innerText.includes('This page isn\\'t an article')");
 }, 60_000);
 
-test('a reader that comes while an address is typed leaves the keyboard there, and has it afterwards', async () => {
+test('a reader that opens while an address is being typed gets focus only afterwards', async () => {
   const page = await show('alpha.test/article?kind=news');
   const reader = "document.querySelector('.reader')";
   await page.hasKeyboard();
   await frame.click('.tab:has([aria-current])', { button: 'right' });
   void page.run('{ const end = performance.now() + 1500; while (performance.now() < end); }');
   await frame.click('[data-id=context-menu] [data-id=reader]');
-  await frame.click('[data-id=address]'); // by hand: a shortcut that the page hears so late is void
+  await frame.click('[data-id=address]'); // with the mouse: a shortcut that reaches the page this late is ignored
   await frame.until(reader);
   await frame.type('ab');
   await frame.until("document.activeElement.matches('.cmdk input') && document.activeElement.value === 'ab'");
@@ -109,7 +109,7 @@ test('a reader that comes while an address is typed leaves the keyboard there, a
   await frame.until(`!${reader}`);
 }, 60_000);
 
-test('an article is read aloud with its sentences marked, goes on where it was with another voice, and stops with its tab', async () => {
+test('reading aloud highlights each sentence, keeps its place when the voice changes, and stops with its tab', async () => {
   await frame.run(`{
     const { WebSocket } = globalThis, { start } = AudioBufferSourceNode.prototype;
     globalThis.sockets = [];
@@ -123,7 +123,7 @@ test('an article is read aloud with its sentences marked, goes on where it was w
   await frame.click('[aria-label=Listen]');
   await frame.until(`${marked}.trim().length > 10 && ${at} > 30`);
   const first = await frame.run<string>(marked);
-  expect(first).toMatch(/,\s+[^.]+\.$/); // whole, though the page's source breaks it into lines
+  expect(first).toMatch(/,\s+[^.]+\.$/); // a whole sentence, although the page's source breaks it into lines
 
   await frame.click('[title="Narrator voice"]');
   await frame.type('BRIT');

@@ -27,7 +27,7 @@ const seeks = (media: string) => `(async () => {
   return [media.duration, media.currentTime].map(Math.round);
 })()`;
 
-test('an app serves a film to itself and to a tab, and its socket outlives a reload; both end with its last page', async () => {
+test('an app can stream a video to a tab, and its socket survives a reload', async () => {
   const place = join(import.meta.dirname, '../.cache', `engine-${process.pid}`);
   await using app = await startApp({
     args: ['--url=https://notes.quibnet.test/'],
@@ -41,7 +41,7 @@ test('an app serves a film to itself and to a tab, and its socket outlives a rel
   const own = join(dirname(grants), 'apps/notes.quibnet.test');
   mkdirSync(own, { recursive: true });
   writeFileSync(join(own, 'tone.wav'), wav(440, 600));
-  // The test sites lie on this machine. To the engine they must look as if they came from outside.
+  // The test sites run on this machine. To the engine, they must look like public ones.
   const outside = [app.service.host, app.sites.hosts[0]!].map(({ port }) => `127.0.0.1:${port}=public`).join();
   const take = 'case "$a" in --ip-address-space-overrides=*) more=",${a#*=}";; esac';
   const script = `#!/bin/sh\nfor a; do ${take}; done\nexec chromium "$@" "--ip-address-space-overrides=${outside}$more"\n`;
@@ -61,7 +61,7 @@ test('an app serves a film to itself and to a tab, and its socket outlives a rel
   const alpha = await app.tab('alpha.test/page');
   expect(await alpha.run(film(url))).toBe('refused');
   expect(await alpha.run(`${seeks(`new Audio('${url}/tone.wav')`)}.catch(() => 'refused')`)).toBe('refused');
-  await answer(frame, 'Block'); // whether the page may reach this computer; every other site has to ask
+  await answer(frame, 'Block'); // the prompt for access to this computer, which every other site needs
   await openTab(frame, `${url}/tone.wav`);
   const tab = await app.tab(url);
   expect(await tab.run(seeks("document.querySelector('video, audio')"))).toEqual([600, 550]);
@@ -79,7 +79,7 @@ test('an app serves a film to itself and to a tab, and its socket outlives a rel
   expect(await notes.run(`${heard(`net.data:${accepted}`, 'data')}.then((data) => data === ${bytes})`)).toBe(true);
 
   expect([await isOpen(port), await isOpen(listener.port)]).toEqual([true, true]);
-  const open = await app.tabs(); // after the last one the window shows a new tab
+  const open = await app.tabs(); // after the last one closes, the window shows a new tab
   for (let left = open.length; left > 0; left--) {
     await frame.press('Control+w');
     const isLess = async () => (await app.tabs()).filter((url) => open.includes(url)).length < left;

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { until } from './harness/page.ts';
 
-test('the size of the page cache is set in a window of its own and holds from the next start', async () => {
+test('the page cache size has its own settings window and applies after a restart', async () => {
   await using app = await startApp();
   const frame = await app.window();
   await frame.click('.brand');

@@ -18,7 +18,7 @@ const logFiles = (app: App): string => {
 };
 const logs = (app: App): string => app.output + logFiles(app);
 
-test('signed out, the sign-in page comes first, and the address that was asked for opens after it', async () => {
+test('when signed out, the sign-in page opens first, then the requested address', async () => {
   await using app = await startApp({ person: null, args: ['https://alpha.test/page?title=Wanted'] });
   await app.tab('quibnet.test/oauth');
   expect(await app.windows()).toEqual([]);
@@ -29,11 +29,11 @@ test('signed out, the sign-in page comes first, and the address that was asked f
 
   await app.stop();
   await app.start();
-  const again = await app.window(); // without a second sign-in
+  const again = await app.window(); // without signing in again
 
   await again.click('[data-id=sidebar-account]');
   await again.click('text=Sign out of Ada');
-  await (await app.tab('quibnet.test/oauth')).until('innerWidth > 0 && innerWidth < 500'); // in a small window of its own
+  await (await app.tab('quibnet.test/oauth')).until('innerWidth > 0 && innerWidth < 500'); // in its own small window
   await app.stop();
   await app.start();
   await app.tab('quibnet.test/oauth');
@@ -51,12 +51,12 @@ test('signed out, the sign-in page comes first, and the address that was asked f
   expect(logFiles(app)).not.toContain('alpha.test');
   await app.stop();
   await app.start();
-  await signIn(app, 'Bob'); // who is the first here now
+  await signIn(app, 'Bob'); // now the first user here
   await (await app.window()).until("document.querySelector('[data-id=sidebar-account-name]')?.innerText === 'Bob'");
   expect(JSON.parse(app.read('browser-accounts.json')!).accounts).toMatchObject([{ name: 'Bob', localId: 'default' }]);
 });
 
-test('who is signed in is known without an answer of the service; who signs out on its page leaves nothing to the next person', async () => {
+test('the user is known even if the service is down, and signing out leaves nothing for the next user', async () => {
   await using app = await startApp({ person: null, start: false });
   await app.start(['https://alpha.test/page?title=Mine']);
   await signIn(app, 'Ada');
@@ -82,7 +82,7 @@ test('who is signed in is known without an answer of the service; who signs out 
   expect(await frame.text()).not.toContain('Mine');
 });
 
-test('however the browser is cut off, who is signed in stays signed in, and who has signed out stays signed out', async () => {
+test('after any kind of crash, signed-in users stay signed in and signed-out users stay signed out', async () => {
   await using app = await startApp({ person: null });
   const [home, cookies] = ['https://quibnet.test/home', join(app.userData, 'engine/Default/Storage')];
   const isWritten = () =>
@@ -97,7 +97,7 @@ test('however the browser is cut off, who is signed in stays signed in, and who 
   const greets = async () => (await app.tab(home)).until("document.querySelector('h1')?.innerText.includes('Ada')");
 
   await signIn(app, 'Ada');
-  await expect.poll(isWritten, { timeout: 20_000 }).toBe(true); // left to itself, the engine takes half a minute
+  await expect.poll(isWritten, { timeout: 20_000 }).toBe(true); // on its own, the engine takes half a minute
   await cutOff();
   await greets();
   await app.killEngine();
@@ -114,7 +114,7 @@ test('however the browser is cut off, who is signed in stays signed in, and who 
   expect(await app.windows()).toEqual([]);
 });
 
-test('a one-time sign-in link opens in the sign-in window and stands in no log', async () => {
+test('a one-time sign-in link opens in the sign-in window and is never logged', async () => {
   await using app = await startApp({ person: null });
   await app.tab('quibnet.test/oauth');
   app.launch(['https://quibnet.test/auth/magic-link/verify?token=once-only-7411']);

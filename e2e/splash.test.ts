@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { startWith, testApp } from './harness/session.ts';
 
-test('an app is covered by its name until its page can be seen, for seconds at most, and not again when it is there', async () => {
+test('a splash screen covers an app until its first paint, for a few seconds at most', async () => {
   await using app = await startApp({ start: false });
-  const paths = ['slow', 'endless']; // of which one never ends to load
+  const paths = ['slow', 'endless']; // the second one never finishes loading
   const frame = await startWith(
     app,
     [

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 
-test('a search service hears of what is typed only after consent, nothing of addresses, and nobody waits for it', async () => {
+test('search suggestions need consent, never include addresses, and never block typing', async () => {
   await using app = await startApp({
     args: ['--url=https://alpha.test/cookie'],
     env: { QUIB_REMOTE_SUGGEST_ENDPOINT: 'https://alpha.test/suggest?ms=700' },

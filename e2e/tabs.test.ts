@@ -18,7 +18,7 @@ const shown = (frame: Page) =>
   return guest?.dataset.tabFrame;
 })()`);
 
-test('thirty tabs are switched, moved and split without loading any page again', async () => {
+test('30 tabs can be switched, moved, and split without reloading any page', async () => {
   await using app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '0' } });
   const tabs = Array.from({ length: 30 }, (_, index) => ({
     url: page(`T${index + 1}`),
@@ -57,7 +57,7 @@ test('thirty tabs are switched, moved and split without loading any page again',
   expect(app.sites.visitsOf('/page')).toHaveLength(30);
 });
 
-test('a page finds its size in its first script: the first one of a start, one in front and one behind', async () => {
+test("a page's first script already sees its final size, even in a background tab", async () => {
   await using app = await startApp();
   await app.window();
   await app.stop();
@@ -71,14 +71,14 @@ test('a page finds its size in its first script: the first one of a start, one i
   const size = await front.run('`${innerWidth} ${innerHeight}`');
   expect(await Promise.all([first, behind, front].map((one) => one.run('room')))).toEqual([size, size, size]);
 
-  // Later it follows the window like any other.
+  // Afterwards it is resized with the window like any other.
   await frame.click('text=Behind');
   await behind.until("document.visibilityState === 'visible'");
   await frame.press('Control+d');
   await behind.until('`${innerWidth} ${innerHeight}` !== room');
 });
 
-test('what the menu of a tab does beside the page in use is done there, and the keyboard follows', async () => {
+test("choosing Split view or Reader mode from a background tab's menu acts on that tab and focuses it", async () => {
   await using app = await startApp({ start: false });
   const tabs = ['T1', 'T2'].map((title) => ({ url: `https://alpha.test/article?title=${title}`, title }));
   const frame = await startWith(app, tabs);
@@ -92,7 +92,7 @@ test('what the menu of a tab does beside the page in use is done there, and the 
   expect(await frame.run("document.querySelector('.tab:has([aria-current])').dataset.dragId")).toBe('t2');
 });
 
-test('over the cap a tab sleeps, and wakes where it was: page, way back, scroll and form', async () => {
+test('tabs over the limit sleep, and wake with their page, history, scroll position, and form data', async () => {
   await using app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '2' } });
   const frame = await startWith(app, [
     { url: 'https://alpha.test/', title: 'One' },
@@ -119,14 +119,14 @@ test('over the cap a tab sleeps, and wakes where it was: page, way back, scroll 
   await frame.click('[aria-label=Back]:enabled');
   await woken.until("location.pathname === '/' && document.readyState === 'complete'");
   const visits = app.sites.visitsOf('/page').length;
-  await woken.click('a', { button: 'middle' }); // asleep from the beginning
+  await woken.click('a', { button: 'middle' }); // the new tab starts asleep
   await frame.until(
     "[...document.querySelectorAll('.asleep-tab .row-title')].some((title) => title.innerText === '/page')",
   );
   expect(app.sites.visitsOf('/page')).toHaveLength(visits);
 });
 
-test('a reopened tab stands where it was closed, with Back and Forward', async () => {
+test('a reopened tab returns to its old position, with its back and forward history', async () => {
   const app = await sharedApp(page('A'));
   const frame = await app.window();
   const tab = await app.tab('title=A');
@@ -156,7 +156,7 @@ test('a reopened tab stands where it was closed, with Back and Forward', async (
   await reopened.until("document.title === 'A'");
 });
 
-test('a saved page stays what it was saved as, through reading on, closing and a restart; one half of a split gives way to the other', async () => {
+test('a saved page keeps its saved address after navigation, closing, and a restart', async () => {
   await using app = await startApp({ start: false });
   const saved = { url: page('Soup'), title: 'My soup', savedUrl: page('Soup'), savedTitle: 'My soup', group: 'g1' };
   let frame = await startWith(app, [{ url: page('One'), title: 'One' }, saved, { url: page('Last'), title: 'Last' }], {
@@ -184,7 +184,7 @@ test('a saved page stays what it was saved as, through reading on, closing and a
   await frame.press('Control+d');
   await frame.until("document.activeElement.matches('.split-picker input')");
   await frame.type('soup\n');
-  await app.tab('title=Soup'); // and not where one had read on
+  await app.tab('title=Soup'); // not the page that was visited later
   await frame.until("document.querySelectorAll('.pane').length === 2");
   await frame.press('Control+w');
   await frame.until("document.querySelectorAll('.pane').length === 0");
@@ -198,7 +198,7 @@ test('a saved page stays what it was saved as, through reading on, closing and a
   await frame.until("!document.querySelector('[data-drag-id=t2]')");
 });
 
-test("an app's tab keeps to the app; what leads out gets a tab of its own", async () => {
+test("an app's tab stays within the app, and external links open in their own tab", async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(app, [{ url: 'https://alpha.test/app', app: 'a1' }], {
     apps: [
@@ -235,7 +235,7 @@ test("an app's tab keeps to the app; what leads out gets a tab of its own", asyn
   expect(await app.tabs()).toHaveLength(2);
 });
 
-test('a refused host, a crash and a page that hangs say so and offer the way out', async () => {
+test('connection errors, crashes, and hangs each show a message with a way to recover', async () => {
   const app = await sharedApp('https://closed.test/');
   const frame = await app.window();
   await frame.until("document.querySelector('.trouble.failed')?.innerText.includes('closed.test')");
@@ -266,7 +266,7 @@ test('a refused host, a crash and a page that hangs say so and offer the way out
   await until(() => app.sites.visitsOf('/hang').length === 3, 'the page loaded again');
 }, 120_000);
 
-test('a tab is called by the page that one waits for, also when that never comes', async () => {
+test('a tab shows the address it is loading, even if the page never responds', async () => {
   const app = await sharedApp(page('Before'));
   const frame = await app.window();
   await (await app.tab('Before')).until("document.readyState === 'complete'");
@@ -287,8 +287,8 @@ test('a tab is called by the page that one waits for, also when that never comes
   await frame.until("document.querySelector('.tab .row-title').innerText === 'After'");
 });
 
-test('a page that is stopped before anything of it came says so, and Reload asks for it again', async () => {
-  const app = await sharedApp('https://alpha.test/page'); // of the same site, so that both share a process
+test('a page stopped before it loaded says so, and Reload loads it', async () => {
+  const app = await sharedApp('https://alpha.test/page'); // from the same site, so that they share a process
   const frame = await app.window();
   await (await app.tab('/page')).until("document.readyState === 'complete'");
   await openTab(frame, 'https://alpha.test/slow?ms=5000');
@@ -299,7 +299,7 @@ test('a page that is stopped before anything of it came says so, and Reload asks
   await frame.until("document.querySelector('.tab.active').innerText.startsWith('Slow')");
 });
 
-test('reload and the familiar keys act on the page, also from within it', async () => {
+test('reload and other common shortcuts act on the page, even when it has focus', async () => {
   const app = await sharedApp(page('One'));
   const frame = await app.window();
   const tab = await app.tab('title=One');
@@ -335,16 +335,16 @@ test('a hard reload has everything from the servers, past the cache and the serv
   }
 });
 
-test('a page that fills the screen gives the window back when it goes on, crashes, or its tab is left or closed', async () => {
+test('fullscreen ends when the page navigates or crashes, or when its tab is closed or left', async () => {
   await using app = await startApp({ start: false });
-  // Two sites: pages of one may share a process and crash together.
+  // Two sites: pages of the same one may share a process and crash together.
   const frame = await startWith(app, [
     { url: 'https://alpha.test/media' },
     { url: 'https://beta.test/page?title=Two' },
   ]);
   const fill = async () => {
     const film = await app.tab('/media');
-    // A page that was just brought back may still be on its way out of the full screen.
+    // A page that was just restored may still be leaving full screen.
     const width = () =>
       frame.run(
         "!document.querySelector('.content-card.full') && !document.fullscreenElement && document.querySelector('.guest-frame[data-tab-frame=t1]')?.clientWidth",
@@ -355,7 +355,7 @@ test('a page that fills the screen gives the window back when it goes on, crashe
         (await width()),
       'the page in its place',
     );
-    // Chromium 156 forgets such a wish while it still gives the window back; people press again.
+    // Chromium 156 drops such a request while it is still leaving full screen, so we click again, as a user would.
     const isFull = () => frame.until("document.querySelector('.content-card.full')", 5000);
     await film.click('#full');
     await isFull().catch(() => film.click('#full').then(isFull));
@@ -380,7 +380,7 @@ test('a page that fills the screen gives the window back when it goes on, crashe
   await frame.click('text=Two');
 });
 
-test('what is kept of a closed tab names no password and no token', async () => {
+test('closed tabs are stored without passwords or tokens', async () => {
   await using app = await startApp({
     args: ['--url=https://alpha.test/login?access_token=hidden-token#id_token=hidden-part'],
   });

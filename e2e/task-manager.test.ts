@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { openTab, until } from './harness/page.ts';
 
-/** What the system says of a process: processor time in seconds, and memory in megabytes. */
+/** What the system reports about a process: CPU time in seconds and memory in megabytes. */
 function usage(pid: number): { time: number; memory: number } | null {
   try {
     const stat = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]!.split(' ');
@@ -19,14 +19,14 @@ function usage(pid: number): { time: number; memory: number } | null {
   }
 }
 
-test('the task manager says the same as the system, also of one of two pages that hang, and "Sleep" ends that one', async () => {
+test('the task manager matches the system\'s figures, and "Sleep" ends the right hung page', async () => {
   await using app = await startApp({ args: ['--url=https://beta.test/page?title=Busy'] });
   const frame = await app.window();
   const busy = await app.tab('title=Busy');
-  await busy.click('h1'); // from now on it may have something to lose
+  await busy.click('h1'); // from now on it may have unsaved input
   await openTab(frame, 'alpha.test/page?title=Calm');
   const other = await app.tab('title=Calm');
-  await busy.run('globalThis.kept = new Uint8Array(2e8).fill(1); 0'); // tells it from the other one
+  await busy.run('globalThis.kept = new Uint8Array(2e8).fill(1); 0'); // tells it apart from the other one
   void busy.run('setTimeout(() => { for (;;); })').catch(() => {});
   const pid = (await until(async () => {
     const times = () => new Map(app.processes().map((one) => [one, usage(one)?.time ?? 0]));
@@ -34,7 +34,7 @@ test('the task manager says the same as the system, also of one of two pages tha
     await delay(1000);
     const taken = [...times()].map(([one, time]) => [one, time - (before.get(one) ?? time)] as const);
     const all = taken.reduce((sum, [, time]) => sum + time, 0);
-    return taken.find(([, time]) => time > all * 0.8)?.[0]; // on a busy machine others have yet to come to rest
+    return taken.find(([, time]) => time > all * 0.8)?.[0]; // on a busy machine, other processes take a while to settle
   }, 'the process of the page that hangs')) as number;
 
   await frame.press('Control+Shift+Escape');

@@ -9,7 +9,7 @@ import { openTab, type Page, until } from './harness/page.ts';
 const BAD = 'https://beta.test/threat/phishing';
 const warned = (frame: Page) =>
   frame.until("document.querySelector('.threat')?.innerText.includes('Quib Vantle blocked beta.test.')");
-/** The way back has the keyboard, and keeps it: the engine gives it to the page first. */
+/** The button to go back has the focus, and keeps it: the engine gives it to the page first. */
 const goBack = async (frame: Page) => {
   const isReady = "document.activeElement.innerText === 'Back to safety'";
   await frame.until(`${isReady} && new Promise((resolve) => setTimeout(() => resolve(${isReady}), 150))`);
@@ -21,7 +21,7 @@ const status = (frame: Page) =>
 const listed = (frame: Page) => until(async () => (await status(frame)).state === 'current', 'the list');
 const visits = ({ sites }: App) => sites.visits.filter(({ url }) => url.includes('/threat/')).map(({ url }) => url);
 
-test('a known threat is stopped wherever it comes from, before its server hears of it', async () => {
+test('a known threat is blocked from every source, before any request reaches its server', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/form'] });
   const frame = await app.window();
   const page = await app.tab('/form');
@@ -49,7 +49,7 @@ test('a known threat is stopped wherever it comes from, before its server hears 
     await isUntouched();
   }
 
-  // A window that a page has opened ends when it goes there, and its tab says why.
+  // A popup closes when it goes there, and its opener's tab says why.
   await page.run(
     "document.body.insertAdjacentHTML('beforeend', '<button id=open>Open</button>'); document.getElementById('open').onclick = () => open('/child'); 0",
   );
@@ -65,13 +65,13 @@ test('a known threat is stopped wherever it comes from, before its server hears 
   await frame.click('text=Back to safety');
   await unwarned(frame);
 
-  // A link may save what it leads to. Its server is asked, the file does not arrive.
+  // A link may also download. The server is contacted, but the file does not arrive.
   await page.run("location.href = 'https://beta.test/page?title=Link'; 0");
   await page.until("document.title === 'Link'");
   await page.run(`document.body.innerHTML = '<a id="get" download style="font-size: 60px" href="${BAD}">get</a>'; 0`);
   await page.click('#get');
   await warned(frame);
-  await expect.poll(() => readdirSync(app.downloads)).toEqual([]); // the engine's own first note of it may still be on its way out
+  await expect.poll(() => readdirSync(app.downloads)).toEqual([]); // the engine may still be deleting its temporary file
   await frame.click('text=Back to safety');
   await unwarned(frame);
   app.sites.visits.splice(0);
@@ -79,16 +79,16 @@ test('a known threat is stopped wherever it comes from, before its server hears 
   await app.launch([`https://alpha.test${redirect}`]);
   await warned(frame);
   await goBack(frame);
-  await app.tab('/home'); // there was nothing else to go back to
+  await app.tab('/home'); // there was no earlier page to go back to
   expect(visits(app)).toEqual([]);
 
-  // Only whole pages are judged.
+  // Embedded frames are not checked.
   await page.run(`document.body.insertAdjacentHTML('beforeend', '<iframe src="${BAD}"></iframe>'); 0`);
   await until(() => visits(app).length === 1, 'the frame');
   await unwarned(frame);
 }, 120_000);
 
-test('the list holds from the first page of the next start on, whatever the service sends by then', async () => {
+test('the saved threat list applies from the first page after a restart, whatever the service sends', async () => {
   await using app = await startApp();
   const frame = await app.window();
   await listed(frame);
@@ -107,7 +107,7 @@ test('the list holds from the first page of the next start on, whatever the serv
   expect(visits(app)).toEqual([]);
 }, 120_000);
 
-test('a mistake is reported once, without the address, and never from a private window', async () => {
+test('a false positive is reported once, without the address, and never from a private window', async () => {
   await using app = await startApp({ args: [`--url=${BAD}?secret=1`] });
   const frame = await app.window();
   await listed(frame);
@@ -151,7 +151,7 @@ test('a mistake is reported once, without the address, and never from a private 
   expect(await secret.run(answer)).toEqual({ ok: false, reason: 'restricted' });
 }, 120_000);
 
-test('a site that answers from this machine, without a request that could be refused, is closed at once', async () => {
+test('a blocked page served by a service worker is closed immediately', async () => {
   await using app = await startApp({ start: false, args: ['--url=https://beta.test/worker'] });
   const rules = [{ id: 'worker', category: 'malware', host: 'beta.test', path: '/from-worker' } as const];
   app.service.behave(THREAT_LIST_PATH, { body: threatList({ rules }) });
@@ -167,7 +167,7 @@ test('a site that answers from this machine, without a request that could be ref
   await (await app.tab('/worker')).until("state.textContent === 'ready'");
 }, 120_000);
 
-test('Protection shows what is on, and lets one site have its ads', async () => {
+test('the Protection dialog shows what is active and can allow ads on one site', async () => {
   await using app = await startApp({ start: false });
   app.service.behave('/-/ads.txt', { body: '||ads.beta.test^' });
   await app.start(['--url=https://alpha.test/page']);

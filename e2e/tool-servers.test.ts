@@ -7,7 +7,7 @@ import { openTab, until } from './harness/page.ts';
 
 const everything = join(import.meta.dirname, '../node_modules/@modelcontextprotocol/server-everything/dist/index.js');
 
-test('an app calls the tools of a server once the user lets it, and they stay in the menu until they are removed', async () => {
+test("an app can call a server's tools once the user allows it", async () => {
   await using app = await startApp({ args: ['--url=https://notes.quibnet.test/'] });
   const notes = await app.tab('notes.quibnet.test');
   const ask = (channel: string, payload: object) =>
@@ -42,7 +42,7 @@ test('an app calls the tools of a server once the user lets it, and they stay in
     error: expect.stringContaining('Unknown MCP server'),
   });
 
-  // The user adds one by its command, and learns whether it answers.
+  // The user adds a server by its command, and sees whether it responds.
   await frame.click('text=Add a server…');
   const said = "document.querySelector('[data-id=tool-servers] [role=status]')?.innerText";
   for (const [command, outcome] of [
@@ -59,7 +59,7 @@ test('an app calls the tools of a server once the user lets it, and they stay in
   expect(await again.run(ask('mcp.listServers', {}))).toMatchObject({ servers: [{ name: 'server-everything' }] });
 });
 
-test('the user signs in to the code host with a code, when an app that may act there first needs it', async () => {
+test("an app's first use of the code host asks the user to sign in with a device code", async () => {
   const programs = mkdtempSync(join(tmpdir(), 'quib-programs-'));
   const scripts = { gh: 'echo "$GH_TOKEN"', 'xdg-open': `echo "$*" >> ${programs}/opened` };
   for (const [name, script] of Object.entries(scripts)) {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { openTab } from './harness/page.ts';
 
-test('a site that others can listen to is called not secure, and a form of a safe page does not go to one', async () => {
+test('insecure sites are labeled "Not secure", and forms on secure pages cannot be sent to them', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/form'] });
   const frame = await app.window();
   const address = (text: string) =>
@@ -21,7 +21,7 @@ test('a site that others can listen to is called not secure, and a form of a saf
   await openTab(frame, 'https://bad.test/page');
   await frame.until("document.body.innerText.includes('This connection is not private')");
   await address('bad.test');
-  await new Promise((resolve) => setTimeout(resolve, 600)); // a press at once says nothing
+  await new Promise((resolve) => setTimeout(resolve, 600)); // clicks right after it appears are ignored
   await frame.click('text=Continue');
   await address('Not secure bad.test');
 });

@@ -6,7 +6,7 @@ import { openTab, until } from './harness/page.ts';
 
 type Session = { id: string; url: string; title: string };
 
-test('an app uses pages that nobody sees, signed in as the user is; nothing they do reaches the user or this machine', async () => {
+test("an app can use hidden pages with the user's sign-ins, without exposing this computer to them", async () => {
   const programs = join(import.meta.dirname, '../.cache', `programs-${process.pid}`);
   mkdirSync(programs, { recursive: true });
   writeFileSync(join(programs, 'xdg-email'), '#!/bin/sh\ntouch "$0-called"\n', { mode: 0o755 });
@@ -29,7 +29,7 @@ test('an app uses pages that nobody sees, signed in as the user is; nothing they
     notes.run(`QuibNative.invoke('browse.${call}', ${JSON.stringify(sent)}).then(() => '', ({ message }) => message)`);
   const engine = () => processesNaming(join(app.userData, 'unseen-engine')).length;
 
-  // Both are signed in where one of them is.
+  // Both browsers share cookies, so a sign-in in one counts in the other.
   const { id } = await ask<Session>('open', { url: 'https://alpha.test/cookie' });
   expect(await ask('content', { id, opts: { format: 'text' } })).toMatchObject({
     content: expect.stringContaining('seen=1'),
@@ -62,7 +62,7 @@ test('an app uses pages that nobody sees, signed in as the user is; nothing they
     true,
   ]);
 
-  // Neither an address, a redirect nor anything within a page leads to this machine, where the test sites lie.
+  // No address, redirect, or script can reach this machine, where the test sites run.
   const near = `http://127.0.0.1:${app.sites.hosts[0]!.plainPort}/page`;
   const refused = 'browse: refusing private/loopback host "127.0.0.1"';
   expect(await refusal('open', { url: near })).toBe(refused);
@@ -74,7 +74,7 @@ test('an app uses pages that nobody sees, signed in as the user is; nothing they
   expect(await ask('eval', { id, expression: within })).toEqual(['rejected', 'rejected']);
   expect(app.sites.visits.filter(({ url }) => url.startsWith('http://127'))).toEqual([]);
 
-  // Ten at once, of which some are a nuisance.
+  // Ten at once, some of them misbehaving.
   const tabs = await app.tabs();
   const boxes =
     "[alert('a'), confirm('b'), Boolean(open('/page')), (location.href = 'mailto:a@alpha.test')].slice(0, 3)";
@@ -95,7 +95,7 @@ test('an app uses pages that nobody sees, signed in as the user is; nothing they
   expect(engine()).toBeGreaterThan(0);
   for (let left = tabs.length; left > 0; left--) {
     await frame.press('Control+w');
-    const isOver = async () => (await app.tabs()).filter((url) => tabs.includes(url)).length < left; // the next app may be there by then
+    const isOver = async () => (await app.tabs()).filter((url) => tabs.includes(url)).length < left; // the next app may have opened by then
     await until(isOver, 'the end of the tab in front');
   }
   await until(() => engine() === 0, 'the end of the unseen engine');

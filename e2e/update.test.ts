@@ -9,7 +9,7 @@ import { install, makeRelease } from '../scripts/release.ts';
 import { startApp } from './harness/app.ts';
 import { openTab, pickInPalette, until } from './harness/page.ts';
 
-test('an installed copy refuses a spoilt update, installs a sound one on request, and is back with its tabs', async () => {
+test('an installed copy rejects a damaged update, and restores its tabs after a valid one', async () => {
   const releases = mkdtempSync(join(tmpdir(), 'releases-'));
   const env = { QUIB_FULL_GRANT_ORIGINS: 'https://notes.quibnet.test' };
   await using app = await startApp({ start: false, releases, env });
@@ -25,7 +25,7 @@ test('an installed copy refuses a spoilt update, installs a sound one on request
   writeFileSync(join(releases, 'spoilt.json'), JSON.stringify(signed({ ...note, sha256: '0'.repeat(64) })));
   await app.start(['--url=https://alpha.test/page?title=First']);
   const frame = await app.window();
-  await app.tab('title=First'); // or it would take the new tab's place in front
+  await app.tab('title=First'); // otherwise it could come to the front instead of the new tab
   await openTab(frame, 'https://alpha.test/page?title=Second');
   await app.tab('title=Second');
   await frame.until(
@@ -57,13 +57,13 @@ test('an installed copy refuses a spoilt update, installs a sound one on request
   await until(() => readdirSync(join(home, 'versions')).join() === '1.2.0', 'the old version to be removed');
   expect(app.output).toContain('"reconcile":"success","from":"1.0.0","target":"1.2.0"');
 
-  // Terminals need a part that is made for each system.
+  // Terminals need a native module, built for each system.
   await openTab(after, 'notes.quibnet.test');
   const inTerminal = "QuibNative.invoke('terminal.run', { cmd: 'sh', args: ['-c', 'test -t 0 && exit 7'] })";
   expect(await (await app.tab('notes.quibnet.test')).run(inTerminal)).toMatchObject({ exitCode: 7 });
 });
 
-/** A copy brings a service of its own, with all that it needs: the icon of one of its apps. */
+/** An installed copy brings its own service with everything it needs: here, the icon of one of its apps. */
 async function ownService(home: string): Promise<string> {
   const version = join(home, 'current');
   const script = `import('${version}/service/apps.ts').then(({ tile }) => tile('mail', 'red')).then(console.log)`;

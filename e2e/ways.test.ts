@@ -9,7 +9,7 @@ import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
 
-test("a mail or a call is offered to the user's program after a press and a question, and the page stays", async () => {
+test("mail and phone links open the user's program after a click and a prompt, and the page stays open", async () => {
   const programs = mkdtempSync(join(tmpdir(), 'quib-programs-'));
   const opened = () =>
     existsSync(join(programs, 'opened')) ? readFileSync(join(programs, 'opened'), 'utf8').trim().split('\n') : [];
@@ -21,7 +21,7 @@ test("a mail or a call is offered to the user's program after a press and a ques
   });
   const tab = await app.tab('/ways');
 
-  // Who writes an address is not interrupted, and an Enter that was meant for it agrees to nothing.
+  // Typing an address is not interrupted, and an Enter meant for it confirms nothing.
   const frame = await app.window();
   await tab.click('#below');
   await frame.press('Control+l');
@@ -34,17 +34,17 @@ test("a mail or a call is offered to the user's program after a press and a ques
   expect([await frame.run("document.querySelector('.cmdk input').value"), opened()]).toEqual(['paperharbour', []]);
   await frame.press('Escape');
 
-  // The question may get the keyboard just before them: the shortcut and the address still go where they were meant.
+  // The prompt may take the focus just before these keys: the shortcut and the address still go where they were meant to.
   await tab.click('#mail');
   await app.question();
-  await tab.click('#phone'); // whose question takes the place of the first
+  await tab.click('#phone'); // whose prompt replaces the first one
   await until(
     async () => (await (await app.question()).text()).includes('Call') && (await app.questions()) === 1,
     'the second question alone',
   );
   const early = await app.question();
   await early.press('Control+l');
-  for (const letter of 'dune') await early.type(letter); // each key once: within milliseconds a second press counts as the first
+  for (const letter of 'dune') await early.type(letter); // each key once: within milliseconds, a second press counts as the first
   await frame.until("document.querySelector('.cmdk input')?.value === 'dune'");
   await frame.press('Escape');
   await app.answer('Cancel');
@@ -61,7 +61,7 @@ test("a mail or a call is offered to the user's program after a press and a ques
     );
     await until(() => opened().at(-1) === address, address);
   }
-  // Other programs are named, as the desktop knows them; a page that was opened for such a link may ask once by itself.
+  // Other programs are shown under their desktop names; a page that was opened for such a link may ask once without a click.
   await tab.click('#strange');
   expect(await app.answer('OK')).toContain('No program on this computer opens “strange:” links.');
   writeFileSync(join(programs, 'xdg-mime'), '#!/bin/sh\necho meetings.desktop\n');
@@ -71,14 +71,14 @@ test("a mail or a call is offered to the user's program after a press and a ques
   await until(() => opened().at(-1) === 'strange:thing', 'the program');
   await tab.click('#led');
   expect(await app.answer('Cancel')).toContain('strange:led');
-  await tab.until("location.pathname === '/ways' && document.readyState === 'complete'"); // not the engine's error
+  await tab.until("location.pathname === '/ways' && document.readyState === 'complete'"); // not the engine's error page
   app.launch(['https://alpha.test/meeting']);
   const meeting = await app.tab('/meeting');
   expect(await app.answer('Cancel')).toContain('Open meetings?');
   await meeting.run('again()');
   app.launch(['https://alpha.test/ways?back']);
   await app.tab('?back');
-  await tab.run("setTimeout(() => { location.href = 'mailto:nobody@alpha.test'; }, 5500); 0"); // long after the last press
+  await tab.run("setTimeout(() => { location.href = 'mailto:nobody@alpha.test'; }, 5500); 0"); // long after the last click
   await new Promise((resolve) => setTimeout(resolve, 6500));
   expect([await tab.url(), await app.questions(), opened().length, (await app.tabs()).length]).toEqual([
     'https://alpha.test/ways',
@@ -89,7 +89,7 @@ test("a mail or a call is offered to the user's program after a press and a ques
   rmSync(programs, { recursive: true });
 });
 
-test('the answer to a form is loaded again only when the user wants to send it again', async () => {
+test("reloading a form's result asks before sending the form again", async () => {
   const app = await sharedApp('https://alpha.test/ways');
   const frame = await app.window();
   const tab = await app.tab('/ways');
@@ -114,7 +114,7 @@ test('the answer to a form is loaded again only when the user wants to send it a
   await until(() => app.sites.visitsOf('/page').length === 2, 'an ordinary page loaded again');
 });
 
-test('Back takes a step within a frame back, not the whole page', async () => {
+test('Back steps back inside an iframe instead of leaving the page', async () => {
   const app = await sharedApp('https://alpha.test/page?title=Before');
   const frame = await app.window();
   const tab = await app.tab('Before');

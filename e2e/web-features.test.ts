@@ -6,18 +6,18 @@ import { answer } from './harness/prompts.ts';
 const GENUINE = `[navigator.permissions.query, MediaDevices.prototype.getUserMedia, CredentialsContainer.prototype.get,
   Element.prototype.requestPointerLock, HTMLMediaElement.prototype.play, Notification, window.open, document.write, Function.prototype.toString]`;
 
-/** What a frame of the other site tells. */
+/** What a frame from the other site reports. */
 const inFrame = (path: string) => `new Promise((resolve) => { onmessage = ({ data }) => resolve(data);
   const frame = document.createElement('iframe'); frame.src = 'https://beta.test${path}'; document.body.append(frame); })`;
 
-test('sites find what the engine has, and nothing that looks like tampering', async () => {
-  // A first page that leads on at once must not be lost, nor the windows that it opens.
+test("sites find the engine's usual features and no signs of tampering", async () => {
+  // A first page that redirects at once must not be lost, nor its popups.
   await using app = await startApp({ args: ['--url=https://alpha.test/leads-on'] });
   const frame = await app.window();
   const page = await app.tab('title=Arrived');
   await frame.until("document.querySelector('.tab.active').innerText.includes('Arrived')");
 
-  // For a page in sight the engine would fall over: it has no place to show papers of a wallet, nor keys without a question.
+  // For a visible page the engine would crash: it has no UI to show a wallet's credentials, or passkeys without a prompt.
   await page.click({ x: 300, y: 300 });
   for (const [wish, refusal] of Object.entries({
     "{ digital: { requests: [{ protocol: 'openid4vp', data: {} }] } }": 'NotSupportedError',
@@ -63,14 +63,14 @@ test('sites find what the engine has, and nothing that looks like tampering', as
     'cookies in frames': [inFrame('/asks-for-cookies'), 'given'],
     'no questions of frames': [inFrame('/asks'), 'Said false'],
   };
-  await page.until("!JSON.stringify(navigator.userAgentData).includes('Frame')"); // the first page of a new engine tells us
+  await page.until("!JSON.stringify(navigator.userAgentData).includes('Frame')"); // the browser learns the engine's names from its first page
   app.launch(['https://alpha.test/brands?new']);
   expect(await (await app.tab('?new')).text()).toMatch(/^(?!.*Frame).*Chromium/);
   for (const [what, [expression, answer]] of Object.entries(found))
     expect(await page.run(expression), what).toEqual(answer);
 }, 90_000);
 
-test('sites learn at once what the user has decided, and that a window was refused', async () => {
+test('sites see permission changes immediately, and a blocked popup returns null', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/rights?first'] });
   const frame = await app.window();
   let page = await app.tab('?first');
@@ -82,7 +82,7 @@ test('sites learn at once what the user has decided, and that a window was refus
     await frame.run(
       `vantle.invoke('site-permissions-set', ${JSON.stringify({ origin: 'https://alpha.test', permission, state })})`,
     );
-  // On a busy machine a page's first script may be there before what it is told.
+  // On a busy machine, a page's first script may run before the permissions arrive.
   let visits = 0;
   const next = async () => {
     await page.run(`location.href = '/rights?next-${++visits}'`);
@@ -91,7 +91,7 @@ test('sites learn at once what the user has decided, and that a window was refus
   };
   await expect.poll(next).toEqual(['granted', 'denied', 'granted', 'prompt', 'granted']);
 
-  // A test's own questions count as a press, for some seconds.
+  // A test's own evaluations count as a click for a few seconds.
   const expression = `const timer = setInterval(() => {
     if (navigator.userActivation.isActive) return;
     clearInterval(timer);
@@ -103,7 +103,7 @@ test('sites learn at once what the user has decided, and that a window was refus
   await frame.until("document.querySelector('.tab.active').innerText.includes('Opened null')");
 }, 90_000);
 
-test('pages from the internet reach programs on this computer once the user lets them', async () => {
+test('pages from the internet can reach programs on this computer only after the user allows it', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/from-afar'] });
   const frame = await app.window();
   const reach =

@@ -8,7 +8,7 @@ import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
 
-/** As long as the harness waits for one window: four that start together on a busy machine were seen to need twenty seconds. */
+/** As long as the harness waits for one window: on a busy machine, four starting together once took twenty seconds. */
 const SOON = { timeout: 60_000 };
 type Place = { x: number; y: number; width: number; height: number };
 const byPlace = (a: Place, b: Place) => a.x - b.x || a.y - b.y;
@@ -24,7 +24,7 @@ function lay(app: App, name: string, value: unknown): void {
 }
 const layLayout = (app: App, windows: unknown[]) => lay(app, 'chrome-window-state.json', { version: 4, windows });
 
-/** A dock of three tabs that load without a network. */
+/** A dock with three tabs that load without a network. */
 const dock = (of: string) => ({
   apps: [{ appId: 'ungrouped', type: 'web', order: 2000, pinned: false, selectedTabId: 'One', rev: '' }],
   tabs: ['One', 'Two', 'Three'].map((tabId, order) => ({
@@ -52,10 +52,10 @@ const lookAtAll = async (app: App) => {
 };
 
 test.each<[string, (app: App) => Promise<void>]>([
-  ['log-out', (app) => app.stop()],
-  ['a crash, started again at once', (app) => app.kill()],
+  ['logging out', (app) => app.stop()],
+  ['a crash and an immediate restart', (app) => app.kill()],
 ])(
-  'after %s the windows of all accounts are back in their places, with their tabs and panels, and nothing of a private one',
+  'after %s, the windows of all accounts are restored with their tabs and panels, except private ones',
   async (_, end) => {
     await using app = await startApp({ start: false });
     layLayout(
@@ -93,7 +93,7 @@ test.each<[string, (app: App) => Promise<void>]>([
         .sort(byPlace)
         .map(({ view }) => ({ shows: view?.activeTabId, panel: !!view?.panel }));
     await expect.poll(saved, SOON).toEqual(before.map(({ shows, panel }) => ({ shows, panel })));
-    await new Promise((resolve) => setTimeout(resolve, 1000)); // by now the private window's would be saved, too
+    await new Promise((resolve) => setTimeout(resolve, 1000)); // the private window's state would have been saved by now, too
     await end(app);
     await app.start();
     await expect.poll(() => lookAtAll(app), SOON).toEqual(before);
@@ -101,7 +101,7 @@ test.each<[string, (app: App) => Promise<void>]>([
   },
 );
 
-test('the last window closed by hand comes back where it was', async () => {
+test('the last window, closed by the user, reopens in the same place', async () => {
   await using app = await startApp({ start: false });
   layLayout(app, [{ x: 30, y: 20, width: 640, height: 420 }]);
   lay(app, 'dock-store.json', dock('ada'));
@@ -135,7 +135,7 @@ test('a note that was begun beside another page of notes outlives what that one 
   expect(await notes.run('localStorage.notes')).toMatch(/QX 417.*Thanks!/);
 });
 
-test('a window from a display that is gone opens where it can be seen, and a damaged neighbour costs only itself', async () => {
+test('a window from a disconnected display opens where it is visible', async () => {
   await using app = await startApp({ start: false });
   const display = { id: '77', workArea: { x: 5000, y: 0, width: 1920, height: 1080 }, scaleFactor: 1 };
   layLayout(app, [{ width: 'wide' }, { x: 5100, y: 60, width: 900, height: 650, display }]);
@@ -145,7 +145,7 @@ test('a window from a display that is gone opens where it can be seen, and a dam
   expect(await app.windows()).toHaveLength(1);
 });
 
-test('damaged files cost only what cannot be read', async () => {
+test('damaged files lose only what cannot be read', async () => {
   await using app = await startApp({ start: false });
   const bob = { userId: 'bob', localId: 'a-bob', name: 'Bob', addedAt: 1, lastUsedAt: 1, signedOut: true };
   lay(app, 'browser-accounts.json', { version: 1, accounts: [null, { userId: 'x' }, bob] });
@@ -184,7 +184,7 @@ test('damaged files cost only what cannot be read', async () => {
   ).toEqual(expect.arrayContaining(['browser-accounts.json', 'chrome-window-state.json']));
 });
 
-test('closing a window while it opens leaves the others alone', async () => {
+test('closing a window while it opens does not affect other windows', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const first = await app.window(0);
   await first.run("Promise.all([vantle.invoke('open-new-window'), vantle.invoke('open-new-window')])");
@@ -196,7 +196,7 @@ test('closing a window while it opens leaves the others alone', async () => {
   expect(await first.run('vantle.invoke("accounts-list")')).toMatchObject({ currentLocalId: 'default' });
 });
 
-test('a window whose own page dies comes back with its tabs, and what was sent to it meanwhile opens in it', async () => {
+test('a window whose own page crashes returns with its tabs, and opens addresses sent in the meantime', async () => {
   await using app = await startApp({ start: false });
   lay(app, 'dock-store.json', dock('ada'));
   await app.start();
@@ -216,7 +216,7 @@ test.each([
   ['a new tab', 'chrome://newtab/', 1],
   ['its own history', 'chrome://history/', 0],
   ['a page', 'https://alpha.test/page?title=Stray', 1],
-])('a window that the engine opens by itself for %s is closed', async (_, url, more) => {
+])('a window that the engine opens on its own for %s is closed', async (_, url, more) => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const tabs = () => frame.run<number>("document.querySelectorAll('.tab').length");

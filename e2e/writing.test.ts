@@ -40,7 +40,7 @@ async function write(page: Page): Promise<void> {
     await page.click(`#${field}`);
     await page.type(words);
   }
-  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // the browser looks each second
+  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // the browser checks every second
 }
 
 const ENDS: [string, (app: App, frame: Page, page: Page) => Promise<unknown>][] = [
@@ -52,7 +52,7 @@ const ENDS: [string, (app: App, frame: Page, page: Page) => Promise<unknown>][] 
     },
   ],
   [
-    'the page hangs and is loaded anew',
+    'the page hangs and is reloaded',
     async (_app, frame, page) => {
       await page.run('void setTimeout(() => { for (;;); })');
       await frame.click('.trouble.unresponsive button');
@@ -62,7 +62,7 @@ const ENDS: [string, (app: App, frame: Page, page: Page) => Promise<unknown>][] 
 ];
 
 test.each(ENDS)(
-  'what was written is there again after %s, but for secrets',
+  'form data is restored after %s, except for secrets',
   async (_end, end) => {
     const app = await sharedApp(LETTER);
     const page = await app.tab('/letter');
@@ -74,11 +74,11 @@ test.each(ENDS)(
       .toEqual(WRITTEN);
     const again = await app.tab('/letter');
     expect(await again.run('heard.textContent')).toBe('copy,note,size,subject,text,to');
-    await again.until("document.activeElement.id === 'text'"); // where one went on writing
+    await again.until("document.activeElement.id === 'text'"); // where typing was resumed
     const hold = () => again.run<void>('new Promise((resolve) => setTimeout(resolve, 600))');
-    await again.drag('#to', '#to', { during: hold }); // a finger is slow, and its field keeps the keyboard
+    await again.drag('#to', '#to', { during: hold }); // a finger is slow, and its field keeps the focus
     expect(await again.run('document.activeElement.id')).toBe('to');
-    await (await app.window()).press('F5'); // it counts as written, so nobody takes it away unasked
+    await (await app.window()).press('F5'); // it counts as typed, so closing the page asks first
     await (await app.window()).until(
       "document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?')",
     );
@@ -86,13 +86,13 @@ test.each(ENDS)(
   180_000,
 );
 
-test('a rich text is there again for who comes back to it, is asked about before it goes, and stays away once it was given up', async () => {
+test('rich text is restored on return, asked about before it is lost, and not restored once discarded', async () => {
   const app = await sharedApp(LETTER);
   const frame = await app.window();
   const page = await app.tab('/letter');
   await page.click('#text');
   await page.type('Dear Ada, ');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // as long as a busy browser may take to watch the text
+  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
   await page.type('how are you?');
   await page.run("location.href = '/page?title=Elsewhere'");
   await app.tab('Elsewhere');
@@ -115,7 +115,7 @@ test('a letter that was sent without a network is there again, also for who went
   const page = await app.tab('/letter');
   await page.click('#note');
   await page.type('Dear Ada');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // as long as a busy browser may take to watch the text
+  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
   const fails = (path: string) => frame.until(`document.querySelector('.trouble')?.innerText.includes('${path}')`);
   app.sites.away = true;
   try {
@@ -131,9 +131,9 @@ test('a letter that was sent without a network is there again, also for who went
 });
 
 test.each([
-  ['others have gone on with it', 'Dear Ben, how are you?'],
-  ['only its lines in sight are in the document', 'Dear Bob,<div style="height: 9000px"></div>'],
-])('a text that the page has saved stays as it is when the page comes back and %s', async (_why, saved) => {
+  ['others have edited it since', 'Dear Ben, how are you?'],
+  ['the document contains only its visible lines', 'Dear Bob,<div style="height: 9000px"></div>'],
+])('text saved by the page is not overwritten after a crash if %s', async (_why, saved) => {
   const app = await sharedApp('https://alpha.test/shared-text');
   const page = await app.tab('/shared-text');
   await page.click('#text');
@@ -143,7 +143,7 @@ test.each([
   await page.type(' It is big.');
   await page.run('ear.focus()');
   await page.type('L');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // as long as a busy browser may take to watch the text
+  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
   await page.run(`Object.assign(localStorage, { text: ${JSON.stringify(saved)}, article: 'Oslo is a city.' })`);
   page.crash();
   await (await app.window()).click('.trouble.crashed button');
@@ -175,7 +175,7 @@ test('what was written in one text never takes the place of another that the pag
   await again.until("note.value === 'Bread'");
 });
 
-test('a note that the page has stored by itself is no reason to ask', async () => {
+test('a note that the page saved itself causes no prompt', async () => {
   const app = await sharedApp(LETTER);
   const page = await app.tab('/letter');
   await page.run('note.oninput = () => { localStorage.note = JSON.stringify([note.value]); }; 0');
@@ -186,7 +186,7 @@ test('a note that the page has stored by itself is no reason to ask', async () =
 });
 
 test.skipIf(noKeyring)(
-  `what was written is there again after the system has ended the browser, and stands nowhere in the clear${noKeyring}`,
+  `form data is restored after the system ends the browser, and is never stored unencrypted${noKeyring}`,
   async () => {
     await using cleanup = new AsyncDisposableStack();
     const app = await startWithKeyring(cleanup, { start: false });

@@ -22,7 +22,7 @@ import { fingerprint, needsBuild, projectInputs, projectStamp, stamp } from './s
 
 const dist = join(root, 'dist');
 const pageScripts = 'src/guest/scripts';
-/** What the scripts for pages load by name when they need it, from the window's own files. */
+/** Modules that page scripts load by name on demand, from the window's own files. */
 const pageModules = 'src/guest/modules';
 const modules = readdirSync(join(root, pageModules));
 const windows = 'src/windows';
@@ -32,7 +32,7 @@ export async function buildIfNeeded(): Promise<void> {
   if (needsBuild()) await buildAll();
 }
 
-/** Several programs may start at once from one folder, so each builds aside and then moves its result into place. */
+/** Several programs may start at once from one folder, so each builds in a separate folder and then moves the result into place. */
 export async function buildAll({ development = false, pagesOnly = false } = {}): Promise<void> {
   const built = fingerprint();
   const restoreMode = setMode(development);
@@ -69,7 +69,7 @@ export async function buildAll({ development = false, pagesOnly = false } = {}):
     }
     renameSync(join(aside, 'bridge/bridge-script.js'), join(dist, 'bridge-script.js'));
     renameSync(join(aside, 'sidebar/sidebar-html.js'), join(dist, 'sidebar-html.js'));
-    // A development build is slower in use, so the next ordinary start builds anew.
+    // Development builds run more slowly, so the next ordinary start rebuilds.
     if (development) rmSync(stamp, { force: true });
     else writeFileSync(stamp, built);
   } finally {
@@ -79,8 +79,8 @@ export async function buildAll({ development = false, pagesOnly = false } = {}):
 }
 
 /**
- * Writes signs beyond ASCII by their numbers. A single one of them makes engine and Node keep the whole script in twice the room, and read it
- * more slowly, at each start and in each page.
+ * Escapes non-ASCII characters. A single one doubles a script's memory in the engine and in Node, and slows down reading it at every start
+ * and in every page.
  */
 function spellOut(folder: string): void {
   for (const file of globSync('{chrome,bridge,pages,windows,main}/**/*.{js,cjs}', { cwd: folder })) {
@@ -92,8 +92,8 @@ function spellOut(folder: string): void {
 }
 
 /**
- * Sets NODE_ENV for a build. Test runners set their own value, which would change what is built. Answers the function that brings the
- * old value back.
+ * Sets NODE_ENV for a build. Test runners set their own value, which would change the output. Returns a function that restores the old
+ * value.
  */
 export function setMode(development = false): () => void {
   const mode = process.env.NODE_ENV;
@@ -103,7 +103,7 @@ export function setMode(development = false): () => void {
   };
 }
 
-/** Builds the program for projects: its window's page and the program itself. The scripts for pages are those of the browser. */
+/** Builds the program for projects: the program and its window's page. It uses the browser's page scripts. */
 export async function buildProjectIfNeeded(): Promise<void> {
   await buildIfNeeded();
   if (!needsBuild(projectStamp, projectInputs)) return;
@@ -128,13 +128,13 @@ export async function buildProjectIfNeeded(): Promise<void> {
   }
 }
 
-/** Builds a small window: its markup, style and script, side by side under its name. */
+/** Builds a small window: its markup, styles, and script, side by side under its name. */
 export async function buildWindow(name: string, outDir: string, development = false): Promise<void> {
   await build(script(join(windows, name, 'page.ts'), name, outDir, development));
   copyFileSync(join(root, windows, name, 'page.html'), join(outDir, `${name}.html`));
 }
 
-/** Builds the older sidebar: one document with everything in it, as a text that hosts import. Nothing of ours loads it. */
+/** Builds the older sidebar: a self-contained document, exported as a string that hosts import. We never load it ourselves. */
 async function buildOlderSidebar(outDir: string, development: boolean): Promise<void> {
   await build(script(join(olderSidebar, 'page.ts'), 'page', outDir, development));
   const [style, code] = ['css', 'js'].map((kind) => readFileSync(join(outDir, `page.${kind}`), 'utf8'));
@@ -155,7 +155,7 @@ function chromePage(outDir: string, development: boolean, folder = 'src/chrome')
     build: {
       ...common(development).build,
       outDir,
-      // The page may load only files of its own: nothing inline.
+      // The page may only load its own files: nothing inline.
       assetsInlineLimit: 0,
       modulePreload: false,
       cssCodeSplit: false,
@@ -179,7 +179,7 @@ function script(entry: string, name: string, outDir: string, development: boolea
       ...common(development).build,
       outDir,
       emptyOutDir: false, // several bundles share the folder
-      // The bundle's exports become a global of this name.
+      // Exposes the bundle's exports as a global with this name.
       lib: {
         entry: join(root, entry),
         formats: ['iife'],
@@ -194,9 +194,9 @@ function script(entry: string, name: string, outDir: string, development: boolea
 function mainProcess(
   outDir: string,
   development: boolean,
-  // All but the first entry are threads.
+  // All entries but the first are worker threads.
   entries = ['src/main/app/start.ts', ...globSync('src/main/*/*.thread.ts', { cwd: root })],
-  /** The folder lies as deep below the project as the sources, which look for files beside and above them. */
+  /** This folder is as deep in the project as the sources, which locate files by relative paths. */
   folder = 'app/',
 ): InlineConfig {
   const styles = 'src/platform/chromium/small-window.css';
@@ -216,12 +216,12 @@ function mainProcess(
         },
       },
     ],
-    ssr: { noExternal: true, external: ['@napi-rs/keyring', '@lydell/node-pty'] }, // these packages bring compiled code
+    ssr: { noExternal: true, external: ['@napi-rs/keyring', '@lydell/node-pty'] }, // these packages include native code
     build: {
       ...common(development).build,
       outDir,
       ssr: true,
-      minify: false, // its errors are read by people
+      minify: false, // people read its errors
       rollupOptions: {
         input: entries.map((entry) => join(root, entry)),
         output: { format: 'cjs', entryFileNames: `${folder}[name].cjs`, chunkFileNames: `${folder}[name].cjs` },
@@ -231,8 +231,8 @@ function mainProcess(
 }
 
 /**
- * Builds a program that runs in a process of its own, perhaps where none of our other files can be read and Node is older: all of it
- * is one file.
+ * Builds a program that runs in its own process, possibly where it can't read our other files and Node is older, so everything is bundled
+ * into one file.
  */
 function program(entry: string, outDir: string, development: boolean): InlineConfig {
   return {
@@ -269,9 +269,9 @@ const common = (development: boolean): InlineConfig => ({
   },
 });
 
-/** Adds what makes the engine accept the page as an isolated web app: its manifest and an icon. */
+/** Adds what the engine requires to accept the page as an isolated web app: a manifest and an icon. */
 function installable(): Plugin {
-  // Each capability must be named here before any page in a tab can ask for it.
+  // Pages in tabs can only request capabilities that are listed here.
   const everywhere = [
     'geolocation',
     'microphone',

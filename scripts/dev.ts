@@ -6,7 +6,7 @@ import { userDataPath } from '../src/main/base/paths.ts';
 import { buildAll } from './build.ts';
 import { root, runFile } from './setup.mjs';
 
-const SETTLE_MS = 80; // an editor writes several files at once
+const SETTLE_MS = 80; // editors write several files at once
 
 let timer: NodeJS.Timeout | undefined;
 let building = Promise.resolve();
@@ -25,11 +25,11 @@ process.exit(await runFile('src/main/app/main.mjs', process.argv.slice(2), { QUI
 async function update(): Promise<void> {
   const started = Date.now();
   try {
-    await buildAll({ development: true, pagesOnly: true }); // the main process runs, and is built at the next start
+    await buildAll({ development: true, pagesOnly: true }); // the main process is running, and is rebuilt on the next start
     await reloadWindows();
     console.log(`Built and loaded again in ${Date.now() - started} ms.`);
   } catch (error) {
-    console.error((error as Error).message); // a mistake in a source; the next change builds again
+    console.error((error as Error).message); // an error in the sources; the next change triggers another build
   }
 }
 

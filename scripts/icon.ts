@@ -21,7 +21,7 @@ export function drawIcon(size: number): Uint8Array {
   ]);
 }
 
-/** Colour at a point of the unit square; `soft` is the width over which an edge fades. */
+/** Color at a point of the unit square; `soft` is the width over which edges fade. */
 function pixel(x: number, y: number, soft: number): [number, number, number, number] {
   const inside = (distance: number) => Math.min(1, Math.max(0, 0.5 - distance / soft));
   const corner = 0.22;

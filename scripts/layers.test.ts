@@ -4,9 +4,13 @@ import { brokenLayers } from './layers.ts';
 const main = (from: string, to: string) => ({ from: `src/main/${from}.ts`, to: `src/main/${to}.ts` });
 
 test.each([
-  ['by the door, down to the floor', [main('dock/docks', 'shell/index'), main('dock/docks', 'base/files')], []],
   [
-    'past the door',
+    'through an index, and down to the floor',
+    [main('dock/docks', 'shell/index'), main('dock/docks', 'base/files')],
+    [],
+  ],
+  [
+    'past an index',
     [main('dock/docks', 'shell/layouts')],
     ['src/main/dock/docks.ts imports src/main/shell/layouts.ts: use its index.ts.'],
   ],
@@ -38,7 +42,7 @@ test.each([
     ],
   ],
   [
-    'up from a floor of the chrome page, down to one, or past what the host promises',
+    'between the floors of the chrome page, or past the host interface',
     [
       { from: 'src/chrome/commands/view.tsx', to: 'src/chrome/host/host.ts' },
       { from: 'src/chrome/commands/view.tsx', to: 'src/chrome/host/vantle.ts' },

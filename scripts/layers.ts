@@ -3,29 +3,29 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, normalize, relative } from 'node:path';
 import { root } from './setup.mjs';
 
-/** What each folder may import beside itself. The innermost one that holds a file counts. */
+/** What each folder may import besides itself. The innermost matching folder applies. */
 const MAY: Record<string, readonly string[]> = {
   'src/shared': [],
   'src/platform': ['src/shared', 'src/windows'],
   'src/platform/chromium': ['src/platform', 'src/shared'],
   'src/guest': ['src/shared'],
   'src/chrome': ['src/shared'],
-  // These pages and the main process know no more of each other than what they say to each other.
+  // These pages and the main process share only their messages.
   'src/windows': ['src/shared'],
   'src/main': ['src/platform', 'src/shared', 'src/windows'],
-  // The program for projects is a program of its own.
+  // The program for projects is a separate program.
   'src/project': ['src/shared', 'src/platform'],
   'src/project/app': ['src/project', 'src/main', 'src/main/app', 'src/platform', 'src/shared'],
   'src/project/window': ['src/project', 'src/chrome', 'src/shared'],
-  // Only the start of the main process knows which engine is used.
+  // Only the main process's startup code knows which engine is used.
   'src/main/app': ['src/main', 'src/platform', 'src/platform/chromium', 'src/shared', 'src/windows'],
 };
-/** The chrome page's folders, from the ground up: each uses only itself and those before it. */
+/** The chrome page's folders, from the bottom up: each may use only itself and those before it. */
 const CHROME_FLOORS = ['host', 'state', 'ui', 'content', 'reader', 'dialogs', 'panels', 'commands', 'frame'];
-/** These folders serve phones as well, so they know their host only by what `host.ts` promises. */
+/** These folders also run on phones, so they may only rely on what `host.ts` guarantees. */
 const FOR_ANY_HOST = ['state', 'ui', 'commands', 'frame'];
 const HOST_PROMISE = 'src/chrome/host/host.ts';
-/** Files, log, HTTP, paths and children: for everybody, and standing on nobody. */
+/** Files, logging, HTTP, paths, and child processes: available to all, and dependent on none. */
 const FLOOR = 'base';
 
 export type Import = { from: string; to: string };
@@ -61,9 +61,7 @@ function brokenFloor({ from, to }: Import): string[] {
   return [`${from} imports ${to}: in src/chrome, ${name} is a floor below ${above}.`];
 }
 
-/**
- * The floor of a chrome page's file; -1 for files elsewhere. A file in no folder of its own starts the page and stands on all floors.
- */
+/** The layer of a chrome page's file; -1 for other files. Files outside the folders start the page and may use every layer. */
 function chromeFloorOf(file: string): number {
   if (!file.startsWith('src/chrome/')) return -1;
   const floor = CHROME_FLOORS.indexOf(file.split('/')[2]!);
@@ -81,7 +79,7 @@ const capabilityOf = (file: string): string | undefined => /^src\/main\/([^/]+)\
 
 const chromeFileOf = (file: string): string | undefined => /^src\/chrome\/(.*)/.exec(file)?.[1];
 
-/** Names the import that closes each circle, of capabilities or of the chrome page's files. */
+/** Reports the import that closes each cycle, among capabilities or the chrome page's files. */
 function circles(imports: Import[], nodeOf: (file: string) => string | undefined): string[] {
   const uses = new Map<string, Map<string, Import>>();
   for (const one of imports) {
@@ -114,7 +112,7 @@ export function readImports(): Import[] {
   );
 }
 
-/** All source files but tests, which may look behind the doors. */
+/** All source files except tests, which may import internals. */
 export const sourceFiles = (): string[] =>
   readdirSync(join(root, 'src'), { recursive: true, encoding: 'utf8' })
     .map((file) => join('src', file))

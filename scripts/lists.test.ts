@@ -11,7 +11,7 @@ const dialog = { file: 'src/chrome/dialogs/notes.tsx', text: 'export function No
 test.each([
   ['what its list names, and what is no record', [named, rules], [{ from: rooms, to: named.file }], [], []],
   [
-    'a bridge file whose types are used, but which no list names',
+    'a bridge file that is used but not listed',
     [unnamed],
     [{ from: 'src/main/notes/index.ts', to: unnamed.file }],
     [],

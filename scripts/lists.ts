@@ -6,11 +6,11 @@ import { type Import, readImports, sourceFiles } from './layers.ts';
 import { root } from './setup.mjs';
 
 type Kind = {
-  /** Files whose path is like this … */
+  /** Files whose path matches this … */
   files: RegExp;
-  /** … and whose text holds this, … */
+  /** … and whose text matches this, … */
   with?: RegExp;
-  /** … must be named by one of these files. */
+  /** … must be mentioned in one of these files. */
   by: RegExp;
   else: string;
 };

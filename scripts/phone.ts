@@ -22,10 +22,7 @@ const sources = join(root, 'src/chrome/phone');
 const dist = join(root, 'dist/phone');
 const TYPES: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' };
 
-/**
- * Builds the phone's page: one document with everything in it, which the app loads from its own files. Answers how much script that
- * is, in bytes.
- */
+/** Builds the phone's page: a self-contained document that the app loads from its own files. Returns the size of its script in bytes. */
 async function buildPhone(): Promise<number> {
   await build(single('main.tsx', 'phone'));
   const [style, code] = ['css', 'js'].map((kind) => readFileSync(join(dist, `phone.${kind}`), 'utf8')) as [
@@ -46,8 +43,8 @@ async function buildStandIn(): Promise<void> {
 }
 
 /**
- * Leaves out the styles for ":hover". A finger that has gone leaves its last place "hovered": what it pressed stays grey, and buttons
- * that show below a pointer alone take the press from the row that was meant.
+ * Removes ":hover" styles. After a touch, the last element stays "hovered": it would remain gray, and buttons shown only on hover would
+ * take the tap meant for the row.
  */
 const withoutHover: Plugin = {
   name: 'without-hover',
@@ -103,7 +100,7 @@ function desktopScript(): number {
 
 export type Phone = { readonly profile: string; readonly ended: Promise<unknown>; close(): Promise<void> };
 
-/** Opens the phone in an ordinary window of the engine, in which the mouse is a finger. */
+/** Opens the phone in an ordinary window of the engine, with the mouse acting as a finger. */
 export async function openPhone({
   profile,
   switches = [],
@@ -167,7 +164,7 @@ export async function openPhone({
   };
 }
 
-/** Builds the phone's pages. Answers the bytes of script in the phone's page, and in the desktop's page before its frame is drawn. */
+/** Builds the phone's pages. Returns the script size in bytes of the phone's page, and of the desktop's page before its frame is drawn. */
 export async function buildPhonePages(): Promise<{ phone: number; desktop: number }> {
   mkdirSync(dist, { recursive: true });
   const restoreMode = setMode();

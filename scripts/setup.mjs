@@ -1,4 +1,4 @@
-// Makes a fresh clone ready to run: packages, Chromium, the built pages. Plain Node 20 with nothing installed must do.
+// Gets a fresh clone ready to run: packages, Chromium, built pages. Must work on plain Node 20 with nothing installed.
 import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
@@ -6,24 +6,24 @@ import { fileURLToPath } from 'node:url';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 const nodeFolder = join(root, 'node_modules/node/bin');
-/** The Node that runs everything of ours; systems ship older ones. */
+/** The Node that runs all our code; systems ship older ones. */
 export const node = join(nodeFolder, 'node');
 
-/** A reason that the person at the keyboard can act on. Shown as one plain line, without a stack. */
+/** An error that the user can fix. Shown as a plain message without a stack trace. */
 export class Missing extends Error {}
 
-/** Installs packages when they differ from the lock file. */
+/** Installs packages if they differ from the lock file. */
 export function installPackages() {
   if (packagesFit()) return;
   console.log('Installing packages…');
-  // "ci" empties the folder first, which would pull the packages from under a program that runs from here.
+  // "ci" empties the folder first, which would break a program that is running from it.
   const command = existsSync(join(root, 'node_modules/.package-lock.json')) ? 'install' : 'ci';
   run(
     'npm',
     [command, '--no-audit', '--no-fund', '--loglevel=error'],
     'The packages could not be installed. See the message from npm above.',
   );
-  // Where install scripts are switched off for the whole machine, this package still needs its own.
+  // This package needs its install script even where those are disabled globally.
   if (!existsSync(node))
     run(
       'npm',
@@ -33,9 +33,9 @@ export function installPackages() {
   if (!existsSync(node)) throw new Missing('The package "node" does not support this computer.');
 }
 
-/** Chromium draws every window. Root installs and updates it where apt-get is; anybody else is told what to do. */
+/** Chromium draws every window. If we are root and apt-get exists, we install and update it; otherwise we print instructions. */
 export function installChromium() {
-  if (process.env.QUIB_CHROMIUM) return; // the browser's start says what is wrong with that program
+  if (process.env.QUIB_CHROMIUM) return; // the browser reports problems with that program when it starts
   const command = 'On Debian, run "sudo apt-get update && sudo apt-get install chromium".';
   const installed = chromiumVersion();
   if (installed === null) installSystemPackages(['chromium'], `Chromium is missing: please install it. ${command}`);
@@ -49,13 +49,13 @@ const { oldest } = JSON.parse(readFileSync(join(root, 'src/platform/chromium/ver
 const tooOld = (version) => `Chromium ${version} is too old: version ${oldest} or newer is needed.`;
 
 /**
- * The version of the installed Chromium, null when there is none. A program that does not tell its version counts as new enough: its
- * start says what is wrong.
+ * The version of the installed Chromium, or null. If a program does not report its version, it counts as new enough: starting it shows what
+ * is wrong.
  */
 function chromiumVersion() {
   const program = findOnPath('chromium') ?? findOnPath('chromium-browser');
   if (!program) return null;
-  // Asking takes up to half a second, so a program that was new enough is asked again only when it has changed.
+  // Checking takes up to half a second, so a version that was new enough is only checked again after the program changes.
   const note = join(root, '.cache/chromium');
   const state = `${oldest} ${program} ${statSync(program).mtimeMs}`;
   if (existsSync(note) && readFileSync(note, 'utf8') === state) return oldest;
@@ -68,9 +68,9 @@ function chromiumVersion() {
   return version;
 }
 
-/** A message bus with a keyring, for the tests of what talks to the desktop, and an ordinary user, for those of other accounts. */
+/** A message bus with a keyring, for tests of desktop integration, and an unprivileged user, for tests with other accounts. */
 export function installTestPrograms() {
-  const isRoot = process.getuid?.() === 0; // nobody else can make accounts, and those tests say so
+  const isRoot = process.getuid?.() === 0; // only root can create accounts, and those tests say so
   const needed = { 'dbus-daemon': 'dbus', 'gnome-keyring-daemon': 'gnome-keyring', Xvfb: 'xvfb' };
   const missing = Object.entries({ ...needed, ...(isRoot && { sudo: 'sudo', setfacl: 'acl' }) })
     .filter(([program]) => !findOnPath(program))
@@ -90,7 +90,7 @@ function installSystemPackages(names, otherwise) {
       stdio: ['ignore', 'ignore', 'inherit'],
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     }).status === 0;
-  // Old lists bring old programs. When some source does not answer, the programs may still come from another one.
+  // Stale package lists install old versions. If one source fails, another may still have the packages.
   if (!listsAreFresh) apt('update');
   listsAreFresh = true;
   if (!apt('install', '-y', '--no-install-recommends', ...names)) throw new Missing(otherwise);
@@ -103,14 +103,14 @@ const findOnPath = (program) =>
     .map((folder) => join(folder, program))
     .find((path) => existsSync(path)) ?? null;
 
-/** The environment for programs of ours: `node` and `npx` mean the newer Node there. */
+/** The environment for our programs, in which `node` and `npx` are the newer Node. */
 export const environment = (more = {}) => ({
   ...process.env,
   ...more,
   PATH: `${nodeFolder}${delimiter}${process.env.PATH ?? ''}`,
 });
 
-/** Runs a TypeScript file and ends as it ends: signals go on to it, and its exit code comes back. */
+/** Runs a TypeScript file, forwards signals to it, and exits with its exit code. */
 export function runFile(file, args = [], env = {}) {
   const child = spawn(node, ['--disable-warning=ExperimentalWarning', join(root, file), ...args], {
     stdio: 'inherit',
@@ -123,7 +123,7 @@ export function runFile(file, args = [], env = {}) {
   });
 }
 
-/** Runs the work of a script and turns a missing piece into one sentence. */
+/** Runs a script's main function and reports a missing dependency in one sentence. */
 export async function main(work) {
   try {
     process.exitCode = (await work()) ?? 0;
@@ -145,11 +145,11 @@ function packagesFit() {
   const installed = packages('node_modules/.package-lock.json');
   const wanted = packages('package-lock.json');
   if (!installed || !wanted || !existsSync(node)) return false;
-  // An installation that was cut off, or whose folder others use too, may lack what its list names.
+  // After an interrupted install, or in a shared folder, packages that are listed may be missing.
   const { dependencies, devDependencies } = wanted[''];
   const own = Object.keys({ ...dependencies, ...devDependencies });
   if (!own.every((name) => existsSync(join(root, 'node_modules', name, 'package.json')))) return false;
-  // Optional ones for other systems are never installed.
+  // Optional packages for other systems are never installed.
   return Object.entries(wanted).every(
     ([path, { version, optional }]) =>
       path === '' || (installed[path] ? installed[path].version === version : optional === true),

@@ -7,7 +7,7 @@ import { afterEach, expect, test } from 'vitest';
 const folder = mkdtempSync(join(tmpdir(), 'setup-'));
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-test.runIf(process.getuid?.() === 0)('an old engine is brought up to date, from package lists that are fresh', () => {
+test.runIf(process.getuid?.() === 0)('an old engine is updated after refreshing the package lists', () => {
   const program = (name: string, script: string) =>
     writeFileSync(join(folder, name), `#!/bin/sh\ncd ${folder}\n${script}\n`, { mode: 0o755 });
   program('chromium', 'echo "Chromium $(/bin/cat version) on Debian"');
@@ -25,7 +25,7 @@ test.runIf(process.getuid?.() === 0)('an old engine is brought up to date, from 
   expect(setUp()).toMatchObject({ status: 0, stderr: '' });
   expect(readFileSync(join(folder, 'version'), 'utf8')).toBe('999.0.1.2\n');
   rmSync(join(folder, 'asked'));
-  expect(setUp()).toMatchObject({ status: 0, stdout: '' }); // nothing is left to do
+  expect(setUp()).toMatchObject({ status: 0, stdout: '' }); // nothing left to do
 
   program('apt-get', '');
   program('chromium', 'echo "Chromium 150.0.7871.100"');

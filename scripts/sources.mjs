@@ -1,4 +1,4 @@
-// Tells whether what was built still fits its sources, from names, sizes and times: a few milliseconds at each start.
+// Whether the build is up to date, judged by file names, sizes, and times: takes a few milliseconds on each start.
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
@@ -17,7 +17,7 @@ const inputs = [
   'package-lock.json',
 ];
 
-/** The program for projects stands on the same pages, and is built when somebody starts it. */
+/** The program for projects uses the same pages, and is built when it is first started. */
 export const projectStamp = join(root, 'dist/project-stamp');
 export const projectInputs = [...inputs, 'src/project'];
 
@@ -29,7 +29,7 @@ export const needsBuild = (note = stamp, paths = inputs) => {
   }
 };
 
-/** A mark of the project's files and folders, which changes with any of them. Tests are left out. */
+/** A hash that changes with any of the project's files and folders, except tests. */
 export function fingerprint(paths = inputs) {
   const hash = createHash('sha256');
   const add = (path) => {

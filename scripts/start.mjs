@@ -1,5 +1,5 @@
-// npm start [-- --headless --capture=FILE --url=ADDRESS …]: installs what is missing, builds what changed, opens the browser.
-// npm run project [-- FOLDER]: the same for the windows in which people build their apps.
+// npm start [-- --headless --capture=FILE --url=ADDRESS …]: installs what is missing, builds what changed, and opens the browser. npm run
+// project [-- FOLDER]: the same for the windows in which people build their apps.
 import { installChromium, installPackages, main, Missing, runFile } from './setup.mjs';
 
 const isProject = process.argv[2] === '--project';

@@ -12,12 +12,12 @@ const PREFIX = 'quib-tests-';
 export function setup(): (() => void) | undefined {
   const place = tmpdir();
   const own = PREFIX + process.pid;
-  // The folder was made for the other kind of tests already. The paths of sockets are too short for a second one inside.
+  // The other test project has already created this folder. A nested one would make socket paths too long.
   if (basename(place) === own) return;
   const remove = (name: string) =>
     rmSync(join(place, name), { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
   for (const name of readdirSync(place)) {
-    if (name.startsWith(PREFIX) && !isRunning(Number(name.slice(PREFIX.length)))) remove(name); // the folder of a run that was killed
+    if (name.startsWith(PREFIX) && !isRunning(Number(name.slice(PREFIX.length)))) remove(name); // left over from a run that was killed
   }
   mkdirSync(join(place, own), { recursive: true });
   process.env.TMPDIR = join(place, own);

@@ -1,5 +1,5 @@
-// npm test: installs what is missing, then runs everything that CI runs. Ends with one line: "N passed, N failed".
-// npm test -- FILTER … runs only the tests whose path holds one of the filters, without the check.
+// npm test: installs what is missing, then runs everything that CI runs. Ends with one line: "N passed, N failed". npm test -- FILTER …
+// runs only tests whose path contains one of the filters, and skips the check.
 import { installChromium, installPackages, installTestPrograms, main, runFile } from './setup.mjs';
 
 await main(async () => {

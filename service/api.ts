@@ -8,7 +8,7 @@ import { voiceList, voicePreview } from './speech.ts';
 import type { Account, Store } from './store.ts';
 import { threatList } from './threat-list.ts';
 
-/** `body` is the text that `bytes` hold. */
+/** `body` is the text of `bytes`. */
 export type Call = Exchange & {
   body: string;
   bytes: Buffer;
@@ -20,7 +20,7 @@ export type Call = Exchange & {
 
 type Answer = (call: Call, input: Record<string, unknown>, account: Account | undefined) => unknown;
 
-/** An answer of `undefined` means: not signed in. */
+/** Returning `undefined` means: not signed in. */
 const answers: Record<string, Answer> = {
   accountMenu: (_call, _input, account) =>
     account && {
@@ -38,7 +38,7 @@ const answers: Record<string, Answer> = {
     store.save();
     return { ok: true };
   },
-  // The code of an app's "Get the browser" link; it holds the app's name.
+  // The code of an app's "Get the browser" link, which contains the app's name.
   consumeInstallIntent: ({ name }, { code }) => {
     const app = catalogue(name).find(({ appId }) => appId === code);
     return { openUrl: app?.url ?? null };
@@ -52,17 +52,17 @@ export const billingState = ({ creditsUsd }: Account): 'ok' | 'lowBalance' | 'ou
   creditsUsd <= 0 ? 'outOfBalance' : creditsUsd < 1 ? 'lowBalance' : 'ok';
 
 const NO_OPERATION = 'There is no such operation.';
-/** What the reader and web apps ask the service for, by the name of the request. */
+/** Requests from the reader and web apps, by name. */
 const operation = (op: unknown, origin: string) => (op === 'voiceList' ? voiceList(origin) : null);
 
-/** The same requests over a device's socket, where the browser names the app that asks. */
+/** The same requests over a device's socket, on which the browser names the app that sent them. */
 export function proxyRequest(service: string, { op }: { op?: unknown }): unknown {
   const answer = operation(op, `https://${service}`);
   if (!answer) throw new Error(NO_OPERATION);
   return answer;
 }
 
-/** False when the address is none of the browser's requests. */
+/** Returns false if the address is not one of the browser's requests. */
 export async function answerApi(call: Call): Promise<boolean> {
   const { url, request, response, body, store, name } = call;
   const json = (status: number, value: unknown) => {

@@ -76,7 +76,7 @@ export const catalogue = (serviceName: string): CatalogueEntry[] =>
     url: `https://${app.subdomain}.${serviceName}/`,
   }));
 
-/** Pictures to choose from when someone makes an app of any site. */
+/** Icons to choose from when turning a site into an app. */
 const dockGlyphs = [
   'mail',
   'message-circle',
@@ -114,7 +114,7 @@ const dockGlyphs = [
   'rocket',
 ];
 
-/** Every picture that the service shows; what is packed brings them along. */
+/** Every icon that the service shows; releases include them. */
 export const glyphs = (): string[] => [...new Set([...apps.map(({ glyph }) => glyph), ...dockGlyphs])];
 
 export const dockIcon = async (index: number): Promise<string | null> => {
@@ -122,7 +122,7 @@ export const dockIcon = async (index: number): Promise<string | null> => {
   return glyph ? tile(glyph, `hsl(${(index * 137) % 360} 48% 42%)`) : null;
 };
 
-/** A glyph in white on a square of one colour. */
+/** A white glyph on a colored square. */
 export async function tile(glyph: string, colour: string): Promise<string> {
   const {
     __iconData: { node },

@@ -5,7 +5,7 @@ const HASHES = ['password', '123456', '123456789', 'qwerty', 'letmein', 'iloveyo
   (password) => createHash('sha1').update(password).digest('hex').toUpperCase(),
 );
 
-/** A line for each hash that begins with the prefix: the rest of the hash, and a count. */
+/** One line per hash that starts with the prefix: the rest of the hash, and a count. */
 export const breachRange = (prefix: string): string =>
   HASHES.filter((hash) => hash.startsWith(prefix))
     .map((hash) => `${hash.slice(prefix.length)}:1000\r\n`)

@@ -31,7 +31,7 @@ export function makeAuthority(name: string): Identity {
   });
 }
 
-/** A server's certificate for some names; "*.example.test" covers one level. */
+/** A server certificate for the given names; "*.example.test" covers one level. */
 export function makeCertificate(
   names: string[],
   authority: Identity & { name: string },
@@ -56,7 +56,7 @@ export function makeCertificate(
   });
 }
 
-/** Names a public key as browsers do when they pin one. */
+/** Identifies a public key as browsers do for pinning. */
 export const publicKeyHash = (certificate: string): string =>
   createHash('sha256')
     .update(createPublicKey(certificate).export({ type: 'spki', format: 'der' }))
@@ -77,7 +77,7 @@ const DAY = 24 * 60 * 60 * 1000;
 function write({ subject, issuer, publicKey, privateKey, signer, validity = {}, extensions }: Parts): Identity {
   const algorithm = sequence(object('2a 86 48 ce 3d 04 03 02')); // ECDSA with SHA-256
   const serial = randomBytes(16);
-  serial[0] = (serial[0]! & 0x7f) | 0x40; // positive and of full length
+  serial[0] = (serial[0]! & 0x7f) | 0x40; // positive and full-length
   const { from = new Date(Date.now() - DAY), to = new Date(Date.now() + 3650 * DAY) } = validity;
   const body = sequence(
     field(0xa0, field(0x02, Buffer.from([2]))), // version 3
@@ -102,7 +102,7 @@ function write({ subject, issuer, publicKey, privateKey, signer, validity = {}, 
 
 const newKey = () => generateKeyPairSync('ec', { namedCurve: 'P-256' });
 
-/** Tag, length, content: the form that everything in a certificate has. */
+/** Tag, length, content: the encoding of everything in a certificate. */
 function field(tag: number, content: Uint8Array): Buffer {
   const { length } = content;
   const size = length < 0x80 ? [length] : length < 0x100 ? [0x81, length] : [0x82, length >> 8, length & 0xff];

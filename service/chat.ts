@@ -6,7 +6,7 @@ import type { Push } from './push.ts';
 import type { Account, Store } from './store.ts';
 
 const PATH = '/chats/';
-/** Something must come over a quiet connection now and then, or whoever listens takes it for a broken one. */
+/** A quiet connection needs an occasional message, or clients would consider it dead. */
 const SIGN_OF_LIFE_MS = 30_000;
 
 const known = new WeakMap<Store, Chats>();
@@ -38,7 +38,7 @@ const answers: Record<string, (chats: Chats, me: Account, given: Given, store: S
     chats.change(me, String(id), { title: typeof title === 'string' ? text(title, 80) : undefined, add }),
 };
 
-/** False when the address does not belong to the chat. */
+/** Returns false if the address does not belong to the chat. */
 export function answerChat(call: Call, push: Pick<Push, 'send'>): boolean {
   const { url, request, response, store, body } = call;
   if (!url.pathname.startsWith(PATH)) return false;
@@ -76,8 +76,8 @@ export function answerChat(call: Call, push: Pick<Push, 'send'>): boolean {
 }
 
 /**
- * Tells everybody in the conversation of a message. Their browsers know whether they are looking at it already: an open chat may stand
- * behind other programs.
+ * Notifies everyone in the conversation. Their browsers know whether it is actually in view: an open chat may be hidden behind other
+ * programs.
  */
 function notify({ name }: Call, push: Pick<Push, 'send'>, chats: Chats, me: Account, id: string): void {
   const { title, kind, people, last } = chats.all(me).find((chat) => chat.id === id)!;

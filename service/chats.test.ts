@@ -16,7 +16,7 @@ const [ada, bob, cleo] = ['Ada', 'Bob', 'Cleo'].map((name) => store.account(stor
 ];
 const titles = (chats: Chats, who: Account) => chats.all(who).map(({ title, unread }) => [title, unread]);
 
-test('two people write to each other: what is new counts until it is read, and all of it is on disk', () => {
+test('messages between two people are saved, and counted as unread until they are read', () => {
   const file = join(folder, 'chats.sqlite');
   const chats = new Chats(store, file);
   const hear = vi.fn();
@@ -49,7 +49,7 @@ test('two people write to each other: what is new counts until it is read, and a
   expect(titles(later, bob)[0]).toEqual(['Ada', 0]);
 });
 
-test('a long conversation is read from its end', () => {
+test('a long conversation loads from the end', () => {
   const chats = new Chats(store, ':memory:');
   const id = chats.start(ada, [bob.userId]);
   for (let line = 1; line <= 501; line++) chats.say(ada, id, { text: `${line}`, sent: `${line}` });
@@ -58,7 +58,7 @@ test('a long conversation is read from its end', () => {
   expect(chats.lines(bob, id, newest[0]!.id).map(({ text }) => text)).toEqual(['1']);
 });
 
-test('its owner ends a conversation for all, others leave it, and notes to oneself stay', () => {
+test('an owner deletes a conversation for everyone, others leave it, and personal notes always stay', () => {
   const chats = new Chats(store, ':memory:');
   const id = chats.start(ada, [bob.userId, cleo.userId], 'Lisbon');
   chats.remove(bob, id);

@@ -4,12 +4,12 @@ import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
 import type { Account, Store } from './store.ts';
 
 type Person = { id: string; name: string };
-/** `ratio` is that of the picture's width to its height. */
+/** `ratio` is the picture's width divided by its height. */
 export type Share = { title: string; url: string; excerpt?: string; picture?: string; ratio?: number };
 export type Chat = {
   id: string;
   title: string;
-  /** The name that somebody gave the conversation; one without a name is called by the people in it. */
+  /** The name given to the conversation; unnamed ones show their members' names. */
   named: string;
   kind: 'self' | 'pair' | 'group';
   isOwner: boolean;
@@ -25,11 +25,11 @@ export type Line = {
   text: string;
   share?: Omit<Share, 'picture'>;
   hasPicture: boolean;
-  /** The sender's own mark for the message, by which a second try is recognised. */
+  /** Set by the sender to detect retries of the same message. */
   sent?: string;
 };
 
-/** Something that cannot be done, in words for the person. */
+/** A request that can't be carried out, with a message for the user. */
 export class Refused extends Error {}
 
 const MOST_LINES = 500;
@@ -57,7 +57,7 @@ type LineRow = {
   sent: string | null;
 };
 
-/** A message's mark is told only to whoever sent it. */
+/** Only a message's sender gets to see its mark. */
 const markOf = (sent: string | null, person: string | null, { userId }: Account): { sent?: string } =>
   sent && person === userId ? { sent: sent.slice(userId.length + 1) } : {};
 
@@ -85,7 +85,7 @@ export class Chats {
       CREATE INDEX IF NOT EXISTS lines_of_chat ON lines (chat, id);`);
   }
 
-  /** The chats of this account, the one with the newest message first. */
+  /** This account's chats, most recent message first. */
   all(me: Account): Chat[] {
     const rows = this.#all<ChatRow>(
       `${MINE} ORDER BY (SELECT max(id) FROM lines WHERE chat = chats.id) DESC, chats.rowid DESC`,
@@ -98,7 +98,7 @@ export class Chats {
     return rows.map((row) => this.#describe(row, me));
   }
 
-  /** The newest lines of a conversation, or the newest of those before a given line. */
+  /** The latest lines of a conversation, or the latest before a given line. */
   lines(me: Account, id: string, before = Number.MAX_SAFE_INTEGER): Line[] {
     this.#find(me, id);
     return this.#all<LineRow>(
@@ -130,7 +130,7 @@ export class Chats {
     return found?.picture ?? null;
   }
 
-  /** Two people have one conversation with each other, whoever begins it. */
+  /** Two people share a single conversation, no matter who starts it. */
   start(me: Account, wanted: unknown, title = ''): string {
     const others = this.#people(wanted).filter(({ id }) => id !== me.userId);
     if (others.length === 0) throw new Refused('Choose someone to write to.');
@@ -139,7 +139,7 @@ export class Chats {
     return known ? known.id : this.#make(isPair ? 'pair' : 'group', me, others, title);
   }
 
-  /** `sent` is made by whoever sends: the same words that are sent again after a bad connection come once. */
+  /** `sent` is chosen by the sender, so that a message retried after a connection problem is stored only once. */
   say(me: Account, id: string, { text, share, sent }: { text: string; share?: Share | undefined; sent: string }): void {
     this.#find(me, id);
     const { picture, ...link } = share ?? {};
@@ -174,7 +174,7 @@ export class Chats {
     this.#wake(me.userId);
   }
 
-  /** The owner of a group ends the chat for everybody, others only leave. */
+  /** When the owner removes a group, it ends for everyone; others just leave. */
   remove(me: Account, id: string): void {
     const { kind, isOwner } = this.#find(me, id);
     if (kind === 'self') throw new Refused('You can’t delete your notes to yourself.');
@@ -196,7 +196,7 @@ export class Chats {
     if (title !== undefined) this.#run('UPDATE chats SET title = ? WHERE id = ?', title, id);
     const known = new Set([me.userId, ...people.map((person) => person.id)]);
     for (const person of this.#people(add).filter((one) => !known.has(one.id))) {
-      // New members see nothing that was said before.
+      // New members can't see earlier messages.
       this.#run(
         `INSERT INTO members (chat, person, since) SELECT ?1, ?2, coalesce(max(id), 0) FROM lines WHERE chat = ?1
          ON CONFLICT DO UPDATE SET gone = 0, since = excluded.since, seen = excluded.since`,
@@ -209,7 +209,7 @@ export class Chats {
     this.#tell(id);
   }
 
-  /** Calls `hear` whenever something is new for this account. */
+  /** Calls `hear` whenever there is something new for this account. */
   watch(me: Account, hear: () => void): () => void {
     const set = this.#watchers.get(me.userId) ?? new Set();
     this.#watchers.set(me.userId, set.add(hear));

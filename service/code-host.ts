@@ -6,22 +6,22 @@ import { html } from './pages.ts';
 
 type Waiting = { userCode: string; until: number; askedAt: number; token: string | null; isRefused: boolean };
 
-/** Seconds that a device waits before it asks again whether its code was entered. The device is this machine, so it may ask often. */
+/** Seconds that a device waits between checks whether its code was entered. The device is this machine, so it may check often. */
 const INTERVAL = 1;
 const LASTS_MS = 15 * 60_000;
 const DEVICE_GRANT = 'urn:ietf:params:oauth:grant-type:device_code';
-/** Letters of the codes: none that could pass for a digit or for another letter. */
+/** Letters used in codes: none that look like a digit or another letter. */
 const LETTERS = 'BCDFGHJKLMNPQRSTVWXZ';
 
 const waiting = new Map<string, Waiting>();
-/** Codes that apps get when somebody has signed in. Each is good for one token. */
+/** Codes issued to apps after a sign-in. Each can be exchanged for one token. */
 const codes = new Set<string>();
 const newToken = () => `code_${randomBytes(20).toString('hex')}`;
 
-/** False when the address does not belong to this site. */
+/** Returns false if the address does not belong to this site. */
 export async function answerCodeHost(call: Call): Promise<boolean> {
   const { url, subdomain, request } = call;
-  // The window that shows the sign-in closes as soon as it is led to this address. Nobody has to answer there.
+  // The sign-in window closes as soon as it is redirected to this address, so nothing needs to answer there.
   if (!subdomain && url.pathname === '/githubCallback')
     return go(call, `http://127.0.0.1/github/callback${url.search}`);
   if (subdomain !== 'code') return false;
@@ -79,7 +79,7 @@ async function devicePage(call: Call, isSent: boolean): Promise<boolean> {
   });
 }
 
-/** The sign-in for apps with a page of their own: whoever signs in goes back to the app's page with a code. */
+/** The web sign-in for apps: afterwards, the user returns to the app's page with a code. */
 async function signInPage(call: Call, isSent: boolean): Promise<boolean> {
   if (!isSent || !isOwnUser(call.request.socket)) return html(call, 'Sign in', 'authorize');
   const code = randomBytes(10).toString('hex');

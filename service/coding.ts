@@ -10,18 +10,18 @@ type Collections = Record<
   'recentProject' | 'codingRunRequest' | 'codingInteraction' | 'codingSession',
   Map<string, Doc>
 >;
-/** A device whose line broke for a moment comes back within this time and says which turns it still has. */
+/** After a brief disconnect, a device reconnects within this time and reports which turns it still has. */
 const PATIENCE_MS = 3000;
 
 export type CodingSite = Lines & {
-  /** Stores a document as the site's own pages do for this person. */
+  /** Stores a document the way the site's own pages would for this user. */
   put(person: string, collection: keyof Collections, doc: Doc & { _id: string }): void;
   docs(person: string, collection: keyof Collections): Doc[];
 };
 
 export function codingSite(store: Store, name: string, patienceMs = PATIENCE_MS): CodingSite {
   const accounts = new Map<string, { docs: Collections; followers: Set<(collection: string) => void> }>();
-  /** The line of the device that has taken a turn, by the turn's id. */
+  /** The connection of the device that took each turn, by turn id. */
   const holders = new Map<string, Line>();
 
   const of = (userId: string) => {

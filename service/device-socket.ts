@@ -8,14 +8,14 @@ import { type Change, Documents } from './documents.ts';
 import type { Account, Store } from './store.ts';
 
 /**
- * What goes wrong with a request. `delay` in milliseconds comes first. "drop" does not carry the request out, "lost" carries it out
- * and breaks the line before the answer, "refuse" answers with an error, and "late" carries it out and does so once more after the
- * next request of that name, like a line that was thought dead.
+ * How a request fails. `delay` in milliseconds comes first. "drop" ignores the request, "lost" carries it out but disconnects before
+ * answering, "refuse" answers with an error, and "late" carries it out, then repeats it after the next request of the same name, like a
+ * connection that was presumed dead.
  */
 export type SocketBehaviour = { delay?: number; fault?: 'drop' | 'lost' | 'refuse' | 'late' };
 type Ask = Extract<DeviceFrame, { ask: number }>;
 
-/** Requests that are no matter of sync, such as those of web apps. */
+/** Requests unrelated to sync, such as those of web apps. */
 export type Answers = Record<string, (input: never, account: Account) => unknown>;
 
 export class DeviceSockets {
@@ -36,7 +36,7 @@ export class DeviceSockets {
     this.#answers = answers;
   }
 
-  /** What devices have stored. Opened with the first device: most starts of a browser on this machine should not wait for it. */
+  /** What devices have stored. Opened when the first device connects, since most browser starts on this machine should not wait for it. */
   get documents(): Documents {
     return (this.#documents ??= new Documents(this.#file));
   }
@@ -50,13 +50,13 @@ export class DeviceSockets {
     return new Promise((resolve) => this.#waiting.set(name, resolve));
   }
 
-  /** While true, no device gets through, and those that were connected are cut off. */
+  /** While true, devices can't connect, and existing connections are dropped. */
   setDown(isDown: boolean): void {
     this.#isDown = isDown;
     if (isDown) for (const line of this.#lines.keys()) line.terminate();
   }
 
-  /** Forgets everything, as if the service's disk had been replaced. */
+  /** Deletes everything, as if the service's disk had been replaced. */
   forget(): void {
     for (const line of this.#lines.keys()) line.terminate();
     for (const { id } of this.#store.people()) this.documents.atOnce(() => this.documents.empty(id));
@@ -67,7 +67,7 @@ export class DeviceSockets {
     return (known && this.documents.code(known.id)?.code) ?? '';
   }
 
-  /** False when the connection is not meant for this socket. */
+  /** Returns false if the connection is not meant for this socket. */
   upgrade(request: IncomingMessage, socket: Socket, head: Buffer): boolean {
     const url = URL.parse(request.url ?? '', 'https://x');
     if (url?.pathname !== SOCKET_PATH) return false;
@@ -87,7 +87,7 @@ export class DeviceSockets {
   }
 
   #serve(line: WebSocket, token: string): void {
-    /** Refuses the line, also to somebody who has signed out since. */
+    /** Refuses the connection, even if the user has only signed out since it was opened. */
     const refuse = () => line.close(NOT_SIGNED_IN, 'Sign in first.');
     const account = this.#store.account(token);
     if (!account) return refuse();
@@ -97,7 +97,7 @@ export class DeviceSockets {
       if (!this.#store.account(token)) refuse();
       else if (line.readyState === line.OPEN) line.send(JSON.stringify(frame));
     };
-    /** Thousands of documents in one frame would hold up whatever else the device does. */
+    /** Thousands of documents in one message would hold up everything else the device does. */
     const tellChange = (track: number, { whole, put, remove }: Pick<Change, 'whole' | 'put' | 'remove'>) => {
       for (let at = 0; at === 0 || at < put.length; at += MOST_AT_ONCE) {
         const more = at + MOST_AT_ONCE < put.length;
@@ -150,7 +150,7 @@ export class DeviceSockets {
       this.#waiting.delete(name);
       if (fault === 'lost') return line.terminate();
       tell({ answer, result });
-      // The account has a new storage now. All its devices learn of that when they connect again, the one that asked included.
+      // The account now has new storage. All its devices, including this one, find out when they reconnect.
       if (name === 'keyAnchorDestroyConfirm' && (result as { ok: boolean }).ok)
         for (const [other, userId] of this.#lines) if (userId === account.userId) other.close(1012);
     } catch (error) {

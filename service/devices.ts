@@ -16,16 +16,16 @@ type Rules = {
   ) => ReturnType<SyncRequests[Name]>;
 };
 
-/** How long a code that was sent by mail counts. */
+/** How long an emailed code is valid. */
 const CODE_MINUTES = 15;
-/** The most envelopes that may wait for one device, so that forgotten ones do not fill the disk. */
+/** Limit of envelopes waiting for one device, so that abandoned devices do not fill the disk. */
 const MOST_ENVELOPES = 500;
 
 export const deviceRules: Rules = {
   dockSync({ sessionId, id, number, whole, put, remove }, { userId, documents }) {
     requireKey(documents, userId, ...put.map(({ enc }) => enc));
     const last = documents.lastPush(userId, sessionId);
-    // An old push that arrives late would bring back what was closed since.
+    // A stale push that arrives late would bring back tabs closed since.
     if (number <= last.number) return last;
     documents.change(
       { userId, collection: 'dockDoc', part: text(sessionId) },
@@ -124,7 +124,7 @@ export const deviceRules: Rules = {
   },
   keyAnchorDestroyConfirm({ token }, { userId, documents }) {
     const sent = documents.code(userId);
-    documents.setCode(userId, null); // one try for each code, or somebody could guess
+    documents.setCode(userId, null); // one attempt per code, to prevent guessing
     if (!sent) return { ok: false, reason: 'no code was asked for' };
     if (sent.until < Date.now()) return { ok: false, reason: 'expired' };
     if (sent.code !== token) return { ok: false, reason: 'wrong code' };

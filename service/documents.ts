@@ -8,7 +8,7 @@ import { dirname } from 'node:path';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import type { KeyAnchor, PushName } from '../src/shared/sync-wire.ts';
 
-/** A list of documents. `part` tells those of one device from another's. */
+/** A list of documents. `part` separates one device's documents from another's. */
 export type Place = { userId: string; collection: string; part: string };
 export type Change = Place & { whole: boolean; put: [id: string, doc: unknown][]; remove: string[] };
 
@@ -43,7 +43,7 @@ export class Documents {
     return () => void this.#watchers.delete(listener);
   }
 
-  /** Stores everything that `work` writes, or nothing when it throws. */
+  /** Runs `work` in a transaction: if it throws, nothing is stored. */
   atOnce<Result>(work: () => Result): Result {
     this.#data.exec('begin immediate');
     try {
@@ -60,7 +60,7 @@ export class Documents {
     }
   }
 
-  /** The name of the account's storage: a new one whenever the storage begins empty. */
+  /** The id of the account's storage, which changes whenever the storage is reset. */
   storage(userId: string): string {
     this.#run('insert or ignore into account (userId, storage) values (?, ?)', userId, randomUUID());
     return String(this.#row('select storage from account where userId = ?', userId)?.storage);
@@ -75,7 +75,7 @@ export class Documents {
     return this.#row('select 1 from destroyed where userId = ? and keyId = ?', userId, keyId) !== undefined;
   }
 
-  /** Everything that was sealed under the key goes too. */
+  /** Everything encrypted with the key is deleted too. */
   destroyKey(userId: string): void {
     const anchor = this.anchor(userId);
     if (anchor) this.#run('insert or ignore into destroyed values (?, ?)', userId, anchor.keyId);
@@ -142,7 +142,7 @@ export class Documents {
     this.#run('insert or replace into push values (?, ?, ?, ?)', userId, sessionId, id, number);
   }
 
-  /** Nothing of the account is left, and its storage has another name from then on. */
+  /** Deletes all of the account's data and gives its storage a new id. */
   empty(userId: string): void {
     for (const table of ['doc', 'push']) this.#run(`delete from ${table} where userId = ?`, userId);
     this.#run('update account set storage = ?, keyId = null, code = null where userId = ?', randomUUID(), userId);

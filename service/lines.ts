@@ -11,9 +11,9 @@ const LONGEST_FRAME = 1024 * 1024;
 export type Line = {
   readonly account: Account;
   readonly params: URLSearchParams;
-  /** The site that the line leads to. */
+  /** The site that the connection is for. */
   readonly site: string;
-  /** The origin of the page, as its browser says; empty for a device. */
+  /** The page's origin as reported by its browser; empty for a device. */
   readonly origin: string;
   say(frame: ServiceFrame): void;
   hear(listener: (frame: DeviceFrame) => void): void;
@@ -31,7 +31,7 @@ export class Lines {
     this.#place = place;
   }
 
-  /** False when the connection is not meant for this place. */
+  /** Returns false if the connection is not meant for this endpoint. */
   upgrade(request: IncomingMessage, socket: Socket, head: Buffer): boolean {
     const { store, name, serves, join } = this.#place;
     const { origin = '', host = '' } = request.headers;
@@ -39,7 +39,7 @@ export class Lines {
     const site = host.replace(/:\d+$/, '');
     if (!url || !serves(url.pathname, site)) return false;
     const from = URL.parse(origin)?.hostname;
-    // The page of another site would come with the user's cookie.
+    // Another site's page would send the user's cookie along.
     if (origin && from !== name && !from?.endsWith(`.${name}`)) {
       socket.destroy();
       return true;

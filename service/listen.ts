@@ -6,14 +6,14 @@ import type { AddressInfo, Server, Socket } from 'node:net';
 import type { LocalHost } from '../src/shared/local-hosts.ts';
 import { type Identity, publicKeyHash } from './certificate.ts';
 
-/** `url` is the full address as the browser wrote it; `respond` may answer whenever it likes, or never. */
+/** `url` is the full address as the browser sent it; `respond` may answer at any time, or never. */
 export type Exchange = { url: URL; request: IncomingMessage; response: ServerResponse };
 export type Listening = { host: LocalHost; close(): Promise<void> };
 export type ListenOptions = {
   upgrade?: (request: IncomingMessage, socket: Socket, head: Buffer) => void;
-  /** Speaks HTTP/2, as most sites do. */
+  /** Use HTTP/2, as most sites do. */
   modern?: boolean;
-  /** The ports to take if they are free: with TLS and without. */
+  /** Preferred ports, with and without TLS, if they are free. */
   ports?: number[];
 };
 
@@ -25,7 +25,7 @@ export async function listen(
   { upgrade, modern = false, ports = [] }: ListenOptions = {},
 ): Promise<Listening> {
   const answer = (scheme: string) => async (request: IncomingMessage, response: ServerResponse) => {
-    // Put together as text: "//other.test/" as a path of ours would else count as another host.
+    // Concatenated, since "//other.test/" as one of our paths would otherwise be parsed as another host.
     const host = request.headers.host ?? request.headers[':authority'] ?? name;
     const url = request.url?.startsWith('/') && URL.parse(`${scheme}://${host}${request.url}`);
     if (!url) return void response.writeHead(400).end();
@@ -39,7 +39,7 @@ export async function listen(
   };
   const identity = { key: server.key, cert: server.certificate };
   const secure = modern
-    ? createModernServer(identity, answer('https') as never) // whoever answers sees no difference between the two servers
+    ? createModernServer(identity, answer('https') as never) // handlers see no difference between the two servers
     : createSecureServer(identity, answer('https'));
   const plain = createPlainServer(answer('http'));
   const sockets = new Set<Socket>();
@@ -62,7 +62,7 @@ export async function listen(
   };
 }
 
-/** The server does not keep the process alive: it serves a program that ends by itself. */
+/** The server does not keep the process alive, since the program it serves decides when to exit. */
 async function open(server: Server, wanted = 0): Promise<number> {
   const listen = (port: number) =>
     new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, '127.0.0.1', resolve));

@@ -15,4 +15,4 @@ writeFileSync(hosts, JSON.stringify([service.host]));
 console.log(
   `${service.origin} is served on port ${service.host.port}. Start the browser with it:\n  QUIB_LOCAL_HOSTS="$(cat ${hosts})" npm start`,
 );
-setInterval(() => {}, 2 ** 30); // keeps running until it is stopped, also where nobody could type anything
+setInterval(() => {}, 2 ** 30); // keeps running until it is stopped, even without a terminal

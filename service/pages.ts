@@ -18,7 +18,7 @@ const fonts: Record<string, string> = {
 const AUTH_COOKIE = 'auth_token';
 const YEAR = 365 * 24 * 60 * 60;
 
-/** False when there is no page at the address. */
+/** Returns false if there is no page at the address. */
 export async function answerPage(call: Call): Promise<boolean> {
   const { url, subdomain } = call;
   const file = /^\/-\/((?:[\w-]+\/)?[\w-]+\.\w+)$/.exec(url.pathname)?.[1];
@@ -56,10 +56,10 @@ const pages: Answers = {
       ),
     });
   },
-  /** The field of the start page, for browsers that do not take over what is typed into it. */
+  /** The start page's field, for browsers that do not intercept what is typed into it. */
   '/find': (call) => {
     const typed = call.url.searchParams.get('q') ?? '';
-    const isOwn = call.request.headers['sec-fetch-site'] === 'same-origin'; // no other site leads people on from here
+    const isOwn = call.request.headers['sec-fetch-site'] === 'same-origin'; // other sites must not use this as a redirect
     return redirect(
       call,
       (isOwn && typedAddress(typed)) || `https://search.${call.name}/?q=${encodeURIComponent(typed)}`,
@@ -90,13 +90,13 @@ const pages: Answers = {
   ...brand,
 };
 
-/** The mark that the browser's frame has too. */
+/** The same logo as in the browser's frame. */
 const brandIcon =
   '<svg xmlns="http://www.w3.org/2000/svg" width="192" height="192" viewBox="0 0 96 96"><path fill="#f50" d="M0 0h96v96H0z"/>' +
   '<path fill="#fff" fill-rule="evenodd" d="M49 33V28h10v46H48V59a15 18 0 1 1 1-26M40.5 35.5a7.5 10 0 1 0 0 20 7.5 10 0 1 0 0-20"/>' +
   '<path fill="#0b0a0d" d="M64 53h10v10H64z"/></svg>';
 
-/** A name is enough here, so it must be the person's own browser that tells it. */
+/** A name is all it takes to sign in, so the request must come from the user's own browser. */
 async function signIn(call: Call): Promise<boolean> {
   const form = new URLSearchParams(call.body);
   const name = form.get('name')?.trim().slice(0, 80);
@@ -130,7 +130,7 @@ async function settings(call: Call): Promise<boolean> {
   });
 }
 
-/** Nobody has a mail address on this machine, so mails are shown on this page. */
+/** There are no email addresses on this machine, so messages are shown on this page. */
 function mail({ devices }: Call, { userId }: Account): string {
   const sent = devices.documents.code(userId);
   return sent && sent.until > Date.now() ? `Your code to destroy the sync key: ${sent.code}` : 'Nothing new.';
@@ -157,7 +157,7 @@ async function billing(call: Call): Promise<boolean> {
   });
 }
 
-/** Searches what this machine has; the web is one click further. */
+/** Searches what is on this machine; a web search is one click away. */
 async function search(call: Call): Promise<boolean> {
   const query = (call.url.searchParams.get('q') ?? '').slice(0, 500);
   const words = query.toLowerCase().split(/\s+/).filter(Boolean);
@@ -225,7 +225,7 @@ async function asset(call: Call, name: string): Promise<boolean> {
   return send(call, type, type === types.js ? plainScript(content.toString()) : content, font ? YEAR : 0);
 }
 
-/** A script as browsers read it: without its types, and with the names under which the others are served. */
+/** A script as browsers can read it: without types, and with imports renamed to the served files. */
 const plainScript = (source: string): string => stripTypeScriptTypes(source).replace(/(from '\.[^']+)\.ts'/g, "$1.js'");
 
 const manifest = (
@@ -248,7 +248,7 @@ const manifest = (
     }),
   );
 
-/** A file of site/ below the head that all pages share. */
+/** A file from site/ with the head that all pages share. */
 export async function html(
   call: Call,
   title: string,
@@ -256,7 +256,7 @@ export async function html(
   values: Record<string, string> = {},
 ): Promise<boolean> {
   const page = await readFile(join(site, `${file}.html`), 'utf8');
-  // {{name}} is text from outside and escaped; {{=name}} is markup made above.
+  // {{name}} is external text and gets escaped; {{=name}} is markup built above.
   const filled = page.replace(/\{\{(=?)(\w+)\}\}/g, (_all, raw: string, name: string) =>
     raw ? (values[name] ?? '') : escaped(values[name] ?? ''),
   );

@@ -44,7 +44,7 @@ async function subscribe(token: string, wish: Partial<PushWish> = {}): Promise<A
 const send = (to: Address, text: string, options: { keys?: Keys; ttl?: number; topic?: string } = {}) =>
   sendPush(service, to, text, { keys: site, ...options });
 
-/** Connects a browser and collects what it hears. `confirms`: whether the browser tells the service that a message has arrived. */
+/** Connects a browser and collects what it receives. `confirms`: whether the browser acknowledges messages. */
 function listen(token: string, { device = 'd1', confirms = true } = {}) {
   const { port, ca } = service.host;
   const client = new WebSocket(`wss://quibnet.test:${port}/ws/push?token=${token}&device=${device}`, {
@@ -62,7 +62,7 @@ function listen(token: string, { device = 'd1', confirms = true } = {}) {
   return { heard, client, isOpen: new Promise((resolve) => client.once('open', resolve)) };
 }
 
-test('a message reaches the browser that subscribed, opened and with what can be shown of it', async () => {
+test('a push message reaches only the subscribed browser, decrypted and with its notification text', async () => {
   service = await startService();
   const [ada, bo] = [service.signIn('Ada'), service.signIn('Bo')];
   const subscription = await subscribe(ada);
@@ -84,7 +84,7 @@ test('a message reaches the browser that subscribed, opened and with what can be
   expect([elsewhere.heard.length, theirs.heard.length]).toEqual([1, 0]);
 });
 
-test('only the key that the site subscribed with may send, and only to what still stands', async () => {
+test('only the key used to subscribe can send messages, and only while the subscription exists', async () => {
   service = await startService();
   const [ada, bo] = [service.signIn('Ada'), service.signIn('Bo')];
   const subscription = await subscribe(ada);
@@ -100,7 +100,7 @@ test('only the key that the site subscribed with may send, and only to what stil
   expect((await ask('POST', `${service.origin}/push/subscriptions`, 'nobody', '{}')).status).toBe(401);
 });
 
-test('what nobody hears waits: until it was received, replaced or too old; signing out ends all', async () => {
+test('undelivered messages are kept until they are received, replaced, or expired', async () => {
   service = await startService();
   const ada = service.signIn('Ada');
   const subscription = await subscribe(ada);
@@ -124,7 +124,7 @@ test('what nobody hears waits: until it was received, replaced or too old; signi
   expect(await send(subscription, 'x')).toBe(410);
 });
 
-test('a message in the chat is pushed, also while a page of it is open somewhere', async () => {
+test('chat messages are pushed even while a chat page is open', async () => {
   service = await startService();
   const [ada, bo] = [service.signIn('Ada'), service.signIn('Bo')];
   const chat = (token: string, path: string, given?: object) =>

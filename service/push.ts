@@ -28,7 +28,7 @@ import type { Store } from './store.ts';
 
 export type Subscription = {
   userId: string;
-  /** The token of the sign-in that asked for the address. When that sign-in ends, the address does too. */
+  /** The token of the sign-in that requested the address. The address expires with it. */
   token: string;
   device: string;
   origin: string;
@@ -37,13 +37,13 @@ export type Subscription = {
   publicKey: string;
   auth: string;
 };
-/** `device` is null when all of the account's browsers may hear it. */
+/** `device` is null if the message is for all browsers of the account. */
 export type Held = { userId: string; device: string | null; until: number; topic: string; frame: PushFrame };
 
 const MAX_PAYLOAD = 4096;
 const MAX_HELD = 100;
 const MAX_TTL = 28 * 24 * 60 * 60;
-/** How far ahead of now a signature may be good for. */
+/** How far in the future a signature may expire. */
 const MAX_SIGNED_MS = 24 * 60 * 60 * 1000;
 const LONGEST = 1000;
 
@@ -59,7 +59,7 @@ export class Push {
     store.onSignedOut = () => this.#signedOut();
   }
 
-  /** False when the address does not belong to the push service. */
+  /** Returns false if the address does not belong to the push service. */
   async answer(call: Call): Promise<boolean> {
     const { url, request, response, body, bytes, store } = call;
     const json = (status: number, value: unknown, headers = {}) => {
@@ -107,8 +107,8 @@ export class Push {
   }
 
   /**
-   * From one of the service's own apps to all browsers of an account. While none of them listens only the newest of a `topic` is
-   * kept: who comes back after a week wants no card for each word.
+   * Sends from one of the service's own apps to all browsers of an account. While none is connected, only the latest message of each
+   * `topic` is kept, so that a week's absence does not end in a flood of notifications.
    */
   send(userId: string, frame: PushFrame, topic = ''): void {
     const until = Date.now() + MAX_TTL * 1000;
@@ -133,7 +133,7 @@ export class Push {
     return true;
   };
 
-  /** Ends the connections as a broken network does, for tests. */
+  /** Drops all connections like a network failure, for tests. */
   cut(): void {
     for (const { client } of this.#listeners) client.terminate();
   }
@@ -215,7 +215,7 @@ function readWish(body: string): PushWish | null {
   }
 }
 
-/** A site that named a key signs each message with it, for this service and a day at most. */
+/** If a site registered a key, it must sign each message for this service, valid for at most a day. */
 function isSigned(header: string | undefined, { applicationServerKey }: Subscription, origin: string): boolean {
   if (!applicationServerKey) return true;
   const [, token = '', key = ''] = /^vapid t=([\w.-]+), ?k=([\w-]+)=*$/i.exec(header ?? '') ?? [];
@@ -242,7 +242,7 @@ function isSigned(header: string | undefined, { applicationServerKey }: Subscrip
   }
 }
 
-/** The content of a message, or null when it was not written for this subscription. A push is one record. */
+/** Decrypts a message; null if it was not encrypted for this subscription. A push is a single record. */
 function decrypt(message: Buffer, encoding: string | undefined, subscription: Subscription): Buffer | null {
   if (encoding !== 'aes128gcm' || message.length < 21) return null;
   const keyEnd = 21 + message[20]!;
@@ -265,8 +265,8 @@ function decrypt(message: Buffer, encoding: string | undefined, subscription: Su
 }
 
 /**
- * What can be shown of a message where no worker of the site does it. There is no form that all keep to, so this knows what most
- * write: the fields themselves, or within "notification" or "data".
+ * What to show of a message if none of the site's workers handles it. There is no common format, so this covers the usual ones: fields at
+ * the top level, or inside "notification" or "data".
  */
 function noticeIn(payload: Buffer, origin: string): PushFrame {
   const text = payload.toString('utf8');

@@ -9,7 +9,7 @@ import { pipeline } from 'node:stream/promises';
 import { RELEASES_PATH } from '../src/shared/settings.ts';
 import type { Exchange } from './listen.ts';
 
-/** False when the address has nothing to do with versions. */
+/** Returns false if the address has nothing to do with releases. */
 export async function answerRelease({ url, request, response }: Exchange, folder: string): Promise<boolean> {
   if (url.pathname === RELEASES_PATH) {
     const names = await readdir(folder).catch(() => []);
@@ -26,7 +26,7 @@ export async function answerRelease({ url, request, response }: Exchange, folder
   const file = join(folder, name);
   const size = (await stat(file).catch(() => null))?.size;
   if (size === undefined) return false;
-  // Whoever lost the connection asks for the rest alone.
+  // After a lost connection, the browser requests only the rest.
   const start = Number(/^bytes=(\d+)-$/.exec(request.headers.range ?? '')?.[1] ?? 0);
   const isPart = start > 0 && start < size;
   response.writeHead(isPart ? 206 : 200, {
@@ -34,6 +34,6 @@ export async function answerRelease({ url, request, response }: Exchange, folder
     'content-length': isPart ? size - start : size,
     ...(isPart && { 'content-range': `bytes ${start}-${size - 1}/${size}` }),
   });
-  await pipeline(createReadStream(file, isPart ? { start } : {}), response).catch(() => {}); // nobody listens any more
+  await pipeline(createReadStream(file, isPart ? { start } : {}), response).catch(() => {}); // the client has disconnected
   return true;
 }

@@ -26,7 +26,7 @@ async function join(token: string, params = '', origin?: string, site = 'quibnet
   return { heard, isIn, say: (frame: object) => line.send(JSON.stringify(frame)) };
 }
 
-test('devices find those of their own account alone, and the service says whose page asks', async () => {
+test('only devices of the same account find each other, and the service sets the origin of requests', async () => {
   service = await startService();
   const [ada, bob] = [service.signIn('Ada'), service.signIn('Bob')];
   const host = await join(ada, '&isHost=true&deviceId=desk&deviceLabel=Desk');

@@ -5,7 +5,7 @@
 import { type Line, Lines } from './lines.ts';
 import type { Store } from './store.ts';
 
-/** `id` is the device's for a host, and a client's own for a client. */
+/** `id` is the device's id for a host, and generated for a client. */
 type Party = Line & { id: string; isHost: boolean };
 
 export function rendezvous(store: Store, name: string): Lines {

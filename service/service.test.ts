@@ -12,7 +12,7 @@ let service: Service;
 afterEach(() => service.close());
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-/** A client that trusts the service's authority alone. */
+/** A client that trusts only the service's own authority. */
 function ask(
   path: string,
   {
@@ -56,7 +56,7 @@ const menu = async (token: string) => {
   return status === 200 ? (JSON.parse(text) as { result: Record<string, unknown> }).result : status;
 };
 
-test('a name signs in, and its account outlives a restart but not a sign-out', async () => {
+test('a name is enough to sign in, and the session survives a restart but not signing out', async () => {
   service = await startService({ file });
   expect((await ask('/oauth', { body: 'name=+' })).text).toContain('Please tell us your name.');
   const { cookie, location } = await ask('/oauth', { body: 'name=%3Ci%3EAda' });
@@ -79,7 +79,7 @@ test('a name signs in, and its account outlives a restart but not a sign-out', a
   expect(await menu(token)).toBe(401);
 });
 
-test('other sites change nothing, and leave nothing behind', async () => {
+test('requests from other sites are refused and leave no trace', async () => {
   service = await startService();
   const token = service.signIn('Ada');
   const form = 'name=Eve';
@@ -101,7 +101,7 @@ test('other sites change nothing, and leave nothing behind', async () => {
   expect(await plain('evil.test')).toBe(421);
 });
 
-test('tests read what it received and make it misbehave', async () => {
+test('tests can read received requests and simulate failures', async () => {
   service = await startService({ keepsRequests: true });
   const report = JSON.stringify({ input: { type: 'bug' } });
   service.behave('/api/feedbackReportCreateNoAuth', { status: 503 });
@@ -115,7 +115,7 @@ test('tests read what it received and make it misbehave', async () => {
   );
 });
 
-test('every app of the catalogue has a page, a manifest and an icon', async () => {
+test('every app in the catalog has a page, a manifest, and an icon', async () => {
   service = await startService();
   const { apps } = JSON.parse((await ask('/v1/appstore/list')).text) as { apps: { url: string }[] };
   expect(apps.length).toBeGreaterThanOrEqual(5);

@@ -26,7 +26,7 @@ export type Received = {
   body: string;
 };
 
-/** `delay` in milliseconds comes first; "hang" never answers, "rubbish" answers 200 with a text that is no JSON. */
+/** `delay` in milliseconds comes first; "hang" never answers, "rubbish" answers 200 with invalid JSON. */
 export type Behaviour = {
   delay?: number;
   status?: number;
@@ -38,28 +38,28 @@ export type Behaviour = {
 export type Service = {
   readonly host: LocalHost;
   readonly origin: string;
-  /** Every request in the order of arrival, when it was started to keep them; empty it between steps of a test. */
+  /** All requests in order of arrival, if started with `keepsRequests`; clear it between steps of a test. */
   readonly received: Received[];
-  /** From now on the service answers a path like this; without a behaviour the path is itself again. */
+  /** Overrides how the service answers a path; without a behavior, the path works normally again. */
   behave(path: string, behaviour?: Behaviour): void;
-  /** Signs a name in as the sign-in page does; the token is the value of the sign-in cookie. */
+  /** Signs in as the sign-in page would; the token is the value of the sign-in cookie. */
   signIn(name: string): string;
   signOut(token: string): void;
   signOutAll(): void;
   readonly push: Pick<Push, 'send' | 'cut'>;
-  /** What devices keep at the service and tell each other, over their socket. */
+  /** What devices store with the service and tell each other over their socket. */
   readonly devices: {
-    /** From now on a request of devices is answered like this; without a behaviour it is itself again. */
+    /** Overrides how a device request is answered; without a behavior, it works normally again. */
     behave(name: string, behaviour?: SocketBehaviour): void;
     setDown(isDown: boolean): void;
-    /** Resolves when the next request of this name has been carried out; ask before the step that causes it. */
+    /** Resolves after the next request with this name has been carried out; call this before the step that causes it. */
     next(name: string): Promise<void>;
     /** Deletes everything that accounts have stored. */
     forget(): void;
-    /** The last code that was mailed to this person. Devices ask for one before steps that nobody should take by accident. */
+    /** The last code emailed to this user. Devices request one before steps that must not happen by accident. */
     code(person: string): string;
   };
-  /** Turns that wait for a device, and what became of them. */
+  /** Turns waiting for a device, and their results. */
   readonly coding: Pick<CodingSite, 'put' | 'docs'>;
   close(): Promise<void>;
 };
@@ -76,7 +76,7 @@ export async function startService({
   file?: string;
   /** The folder with newer versions of the browser. */
   releases?: string;
-  /** For tests: anybody's page could fill the memory of a service that people use. */
+  /** For tests only: otherwise any page could fill up the service's memory. */
   keepsRequests?: boolean;
 } = {}): Promise<Service> {
   const store = new Store(name, file);
@@ -87,7 +87,7 @@ export async function startService({
 
   const respond = async (exchange: Exchange) => {
     const { url, request, response } = exchange;
-    if (!isWithin(url.hostname, name)) return response.writeHead(421).end(); // reached under a name that is not ours
+    if (!isWithin(url.hostname, name)) return response.writeHead(421).end(); // requested under a foreign host name
     if (url.protocol === 'http:')
       return response.writeHead(308, { location: `https://${url.host}${url.pathname}${url.search}` }).end();
     if (isFromElsewhere(request, name)) return response.writeHead(403, { connection: 'close' }).end();
@@ -171,8 +171,8 @@ export async function startService({
 const isWithin = (host: string, name: string): boolean => host === name || host.endsWith(`.${name}`);
 
 /**
- * True for a request of another site's page that could change something: such pages may only lead people here. Browsers name the
- * origin with all of these requests.
+ * Whether another site's page sent a request that could change something: such pages may only link here. Browsers always include the origin
+ * with these requests.
  */
 function isFromElsewhere(request: IncomingMessage, name: string): boolean {
   const { method, headers } = request;
@@ -182,10 +182,10 @@ function isFromElsewhere(request: IncomingMessage, name: string): boolean {
   return from?.protocol !== 'https:' || !isWithin(from.hostname, name);
 }
 
-/** The browser's own page sends no cookies along: the sign-in token in its requests says who asks. */
+/** The browser's own page sends no cookies: its requests are authenticated by the sign-in token. */
 const isFromBrowser = ({ headers }: IncomingMessage): boolean => !!headers.origin?.startsWith('isolated-app://');
 
-/** The body of a request. Null when it was refused; the answer is sent then. */
+/** Reads a request's body. Null if it was refused; the response has then been sent. */
 async function readBody({ request, response }: Exchange): Promise<Buffer | null> {
   const chunks: Buffer[] = [];
   let size = 0;
@@ -200,7 +200,7 @@ async function readBody({ request, response }: Exchange): Promise<Buffer | null>
   return Buffer.concat(chunks);
 }
 
-/** Does what a test has asked for this request. True when the request is answered by that, or never will be. */
+/** Applies the behavior that a test has set for this request. Returns true if the request is answered by it, or never will be. */
 async function misbehave({ delay, status, body, headers, fault }: Behaviour, { response }: Exchange): Promise<boolean> {
   if (delay) await new Promise((resolve) => setTimeout(resolve, delay).unref());
   if (fault === 'hang') return true;

@@ -1,7 +1,7 @@
 /** Signs what browsers download from this service, with a key that protects nobody else. */
 import { type KeyLike, sign } from 'node:crypto';
 
-/** Browsers with the local service trust the public half of this key, `LOCAL_SERVICE_KEY`. */
+/** Browsers that use the local service trust the public half of this key, `LOCAL_SERVICE_KEY`. */
 const TEST_KEY = `-----BEGIN PRIVATE KEY-----
 MC4CAQAwBQYDK2VwBCIEILhROS0DqNTm0WqlnCheJ3HFofgYgIExwQsxt17ezbYp
 -----END PRIVATE KEY-----`;

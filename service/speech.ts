@@ -11,7 +11,7 @@ import type { Store } from './store.ts';
 
 const SAMPLE_RATE = 22_050;
 const LONGEST = 700;
-/** Samples in one message: a quarter of a second. */
+/** Samples per message: a quarter of a second. */
 const CHUNK = 5512;
 
 type Voice = { id: string; name: string; gender: string; accent: string; style: string; tags: string[]; tone: number };
@@ -45,7 +45,7 @@ const voices: Voice[] = [
     tone: 98,
   },
 ];
-/** What the machine's speech program calls our voices. */
+/** Our voices' names in the system's speech program. */
 const SPEAKERS: Record<string, string> = {
   'inworld-Ashley': 'en-us+f3',
   'inworld-Rowan': 'en-gb+m3',
@@ -144,7 +144,7 @@ async function say(words: string, voice: Voice): Promise<Int16Array> {
   return tones(words, voice.tone);
 }
 
-/** Speaks with the machine's program, whose sample rate is the one that the service sends. */
+/** Speaks with the system's program, which uses the service's sample rate. */
 function speak(words: string, speaker: string): Promise<Int16Array> {
   return new Promise((resolve, reject) => {
     const child = spawn('espeak-ng', ['--stdout', '-s', '165', '-v', speaker], { stdio: ['pipe', 'pipe', 'ignore'] });
@@ -159,7 +159,7 @@ function speak(words: string, speaker: string): Promise<Int16Array> {
   });
 }
 
-/** A tone for each word, as long as the word, with a moment of silence behind it. */
+/** One tone per word, as long as the word, followed by a short silence. */
 function tones(words: string, tone: number): Int16Array {
   const letters = Math.round(SAMPLE_RATE * 0.055);
   const sound = new Int16Array(words.length * letters);

@@ -19,7 +19,7 @@ type Stored = {
   server: Identity;
   accounts: Record<string, Account>;
   tokens: Record<string, string>;
-  /** The ports of the last start, with TLS and without; a browser that starts quickly counts on them. */
+  /** The ports of the last start, with TLS and without; a browser that starts quickly relies on them. */
   ports?: number[];
   pushes?: Pushes;
 };
@@ -28,7 +28,7 @@ type Pushes = { subscriptions: Record<string, Subscription>; held: Held[] };
 export class Store {
   readonly file: string | undefined;
   readonly #data: Stored;
-  /** Called when some sign-ins no longer count. */
+  /** Called when sign-ins are revoked. */
   onSignedOut = (): void => {};
 
   constructor(name: string, file?: string) {
@@ -67,7 +67,7 @@ export class Store {
     return Object.values(this.#data.accounts).map(({ userId, name }) => ({ id: userId, name }));
   }
 
-  /** The same name is the same account, wherever it signs in. */
+  /** The same name is always the same account, wherever the user signs in. */
   signIn(name: string): string {
     const known = Object.values(this.#data.accounts).find(
       (account) => account.name.toLowerCase() === name.toLowerCase(),
@@ -117,7 +117,7 @@ function read(file: string | undefined, name: string): Stored | null {
 
 function create(name: string): Stored {
   const authority = { name: 'Quibnet on this computer', ...makeAuthority('Quibnet on this computer') };
-  // The authority's own key is not kept: nothing else can ever be signed with it.
+  // The authority's private key is not kept, so that nothing else can ever be signed with it.
   return {
     name,
     ca: authority.certificate,

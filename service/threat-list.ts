@@ -18,7 +18,7 @@ export type Payload = {
   rules: ThreatRule[];
 };
 
-/** The list has a new number each day. */
+/** The list gets a new number every day. */
 export function threatList(change: Partial<Payload> = {}): string {
   const generatedAt = Math.floor(Date.now() / DAY_MS) * DAY_MS;
   const content: Payload = {

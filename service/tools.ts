@@ -9,7 +9,7 @@ import type { Exchange } from './listen.ts';
 
 const VERSION = '1.0.0';
 
-/** What each tool does where the system has no program of its name. */
+/** What each tool does if the system has no program with its name. */
 const PROGRAMS: Record<string, string> = {
   gh: `case "$1 $2" in
   'auth token') [ -n "$GH_TOKEN" ] && echo "$GH_TOKEN" && exit 0; echo 'Nobody is signed in.' >&2; exit 1;;
@@ -20,7 +20,7 @@ esac`,
 type Archive = { bytes: Buffer; unpacked: number; sha256: string };
 const archives = new Map<string, Archive>();
 
-/** False when the address belongs to no tool. */
+/** Returns false if the address does not belong to a tool. */
 export function answerTool({ url, response }: Pick<Exchange, 'url' | 'response'>): boolean {
   if (url.pathname === `${TOOLS_PATH}.json`) {
     const tools = Object.keys(PROGRAMS).map((name) => {
@@ -63,14 +63,14 @@ echo 'This small ${name} cannot do that. Install the real one: it is then used i
 exit 1
 `;
 
-/** One program in the oldest format that every tar reads. */
+/** A single program in the oldest format, which every tar can read. */
 function tar(path: string, text: string): Buffer {
   const content = Buffer.from(text);
   const header = Buffer.alloc(512);
   const octal = (value: number, digits: number) => `${value.toString(8).padStart(digits, '0')}\0`;
   header.write(path, 0);
   header.write(octal(0o755, 7) + octal(0, 7) + octal(0, 7) + octal(content.length, 11) + octal(0, 11), 100);
-  header.write(`${' '.repeat(8)}0`, 148); // the sum counts itself as blanks
+  header.write(`${' '.repeat(8)}0`, 148); // for the checksum, its own field counts as blanks
   header.write('ustar\x0000', 257, 'latin1');
   header.write(
     octal(

@@ -13,18 +13,18 @@ import { compiledLists } from './filter-lists.ts';
 
 export type Browser = AsyncDisposable & {
   sites: Sites;
-  /** Opens a page of the test sites. */
+  /** Opens a page on the test sites. */
   start(path: string): Promise<void>;
   stop(): Promise<void>;
   page(address: string): Promise<Page>;
-  /** Resolves when our browser has read its filter lists, which it does after the first page. */
+  /** Resolves when our browser has loaded its filter lists, which happens after the first page. */
   settled(): Promise<unknown>;
   processes(): number[];
 };
 
 const origin = 'https://alpha.test';
 
-/** Starts the browser as people have it: the launcher of an installed copy starts the engine ahead. */
+/** Starts the browser the way users do: the launcher of an installed copy starts the engine early. */
 let launcher: Promise<string> | undefined;
 async function installedLauncher(): Promise<string> {
   const home = join(import.meta.dirname, '../../.cache/bench/installed');
@@ -33,7 +33,7 @@ async function installedLauncher(): Promise<string> {
   return join(home, 'quib-vantle');
 }
 
-/** Opens our browser with the filter lists that people use, as on every start but the first. */
+/** Opens our browser with real filter lists, as on every start but the first. */
 export async function openOurs({ adblock = true, modern = true, chats = true } = {}): Promise<Browser> {
   const env = { QUIB_MAX_LIVE_TABS: '0', QUIB_ADBLOCK: adblock ? '1' : '0', QUIB_ADBLOCK_REFRESH: '0' };
   const app = await startApp({ start: false, chats, env, sites: { modern } });

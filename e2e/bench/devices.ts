@@ -9,7 +9,7 @@ import { openTab, type Page, pickInPalette, until } from '../harness/page.ts';
 const TABS = 5000;
 const OPTIONS = { args: ['--url=https://beta.test/'], env: { QUIB_SYNC_AUTO_APPROVE: '1' } };
 const FRAME_MS = 1000 / 60;
-/** Notes the times between two pictures of the window, and how long its own page worked without a pause. */
+/** Records the gaps between frames of the window, and its page's long tasks. */
 const WATCH = `(() => {
   globalThis.watched = { gaps: [], tasks: [] };
   let last = 0;

@@ -17,7 +17,7 @@ const SHELL_PAGE = '/chrome.html';
 
 export async function openEngineAlone(): Promise<Browser> {
   const app = await startApp({ start: false, sites: { modern: true }, env: { QUIB_ADBLOCK: '0' } });
-  await app.start(); // notes how the engine is started
+  await app.start(); // records how the engine is started
   await app.stop();
   const profile = join(app.userData, 'engine');
   const script = lastStart(profile);
@@ -47,7 +47,7 @@ export async function openEngineAlone(): Promise<Browser> {
       visited = `https://alpha.test${path}`;
       const env = { ...process.env, HOME: app.home, TMPDIR: app.home };
       engine = spawn('/bin/sh', ['-c', script], { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env });
-      const opened = new Promise((resolve) => engine!.stdio[4]!.on('data', resolve)); // heard to the end, or the pipe would be full
+      const opened = new Promise((resolve) => engine!.stdio[4]!.on('data', resolve)); // drained, or the pipe would fill up
       tell(1, 'PWA.launch', { manifestId: `${knownOrigin(profile)}/` });
       await opened;
     },

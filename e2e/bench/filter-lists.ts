@@ -7,7 +7,7 @@ import { compile } from '../../src/main/adblock/engine.ts';
 const PACKAGE = 'webext-ublock-origin-chromium';
 const folder = join(import.meta.dirname, '../../.cache/filter-lists');
 
-/** The lists in the form in which the browser keeps them. */
+/** The lists in the format that the browser stores. */
 export async function compiledLists(): Promise<string> {
   const file = join(folder, 'rules.bin');
   if (existsSync(file)) return file;

@@ -18,9 +18,9 @@ type Measure = {
   unit: string;
   rounds?: number;
   take: (open: () => Promise<Browser>) => Promise<number>;
-  /** The browser to compare with, instead of the stock engine. */
+  /** The browser to compare with instead of the stock engine. */
   other?: () => Promise<Browser>;
-  /** False: the sites speak HTTP/1.1 alone. */
+  /** False: the sites only speak HTTP/1.1. */
   modern?: boolean;
 };
 
@@ -65,7 +65,7 @@ const measures: Measure[] = [
     },
   },
   { name: 'page with 500 subresources', unit: 'ms', take: (open) => largePage(open, 0) },
-  // Over HTTP/1.1 the engine fetches six files at a time, and is slower with those whose rank changes while a filter looks at them.
+  // Over HTTP/1.1 the engine fetches six files at a time, and is slower with those whose priority changes while a filter checks them.
   { name: 'page with 500, over HTTP/1.1', unit: 'ms', take: (open) => largePage(open, 0), modern: false },
   { name: 'page with 500, 150 of them ads', unit: 'ms', take: (open) => largePage(open, 150) },
   {
@@ -108,9 +108,9 @@ if ('tab switch'.includes(wanted)) await measureTabSwitch();
 if ('calls of web apps'.includes(wanted)) await measureCalls();
 if ('tabs of another device'.includes(wanted)) await measureDevices();
 
-/** Opens a tab as people do who open many: by a link, with the control key held. */
+/** Opens a tab the way people open many: Ctrl+click on a link. */
 async function openTab({ sites }: Browser, page: Page, run: number): Promise<number> {
-  // With ads hidden there are rules for links, so the page is drawn anew for the new address, and the pointer would wait for that.
+  // With ad blocking on there are rules for links, so the page is redrawn for the new address, and the pointer would wait for that.
   await page.run(
     `document.getElementById('next').href = '/measured?run=${run}'; new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))`,
   );
@@ -123,7 +123,7 @@ async function openTab({ sites }: Browser, page: Page, run: number): Promise<num
 
 async function firstPaint(open: () => Promise<Browser>): Promise<number> {
   await using browser = await open();
-  await browser.start('/page'); // the first start of a profile sets it up
+  await browser.start('/page'); // the first start sets up the profile
   await browser.stop();
   return await timed(async () => {
     const painted = browser.sites.next('/painted');
@@ -147,16 +147,16 @@ async function largePage(open: () => Promise<Browser>, ads: number): Promise<num
         const loaded = browser.sites.next(`/loaded${query}`);
         const go = () => page.run(`location.href = '/measured${query}'`);
         await go();
-        // Once in 400 loads the stock engine does not follow the first address after its start, so the address is opened again.
+        // About once in 400 loads, the stock engine ignores the first address after startup, so we retry.
         const again = setInterval(() => void go().catch(() => {}), 10_000);
         await loaded.finally(() => clearInterval(again));
       }),
     );
   }
-  return median(times.slice(3)); // after three loads both browsers have done what they put off at their start
+  return median(times.slice(3)); // after three loads, both browsers have finished their deferred startup work
 }
 
-/** Measures a browser with many tabs that was left alone for a while. */
+/** Measures a browser with many tabs that has been idle for a while. */
 async function withTabs(
   open: () => Promise<Browser>,
   count: number,
@@ -177,14 +177,14 @@ async function timed(work: () => Promise<unknown>): Promise<number> {
   return performance.now() - start;
 }
 
-/** The memory of some processes in megabytes. Of memory that several processes use, each counts its share. */
+/** Memory of the given processes in megabytes. Shared memory is divided among the processes that use it. */
 function memory(pids: number[]): number {
   return (
     pids.reduce((sum, pid) => sum + Number(/^Pss:\s+(\d+)/m.exec(readProcess(pid, 'smaps_rollup'))?.[1] ?? 0), 0) / 1024
   );
 }
 
-/** Milliseconds of processor time that some processes have used so far. */
+/** CPU time used so far by the given processes, in milliseconds. */
 function processorTime(pids: number[]): number {
   return pids.reduce((sum, pid) => {
     const fields = readProcess(pid, 'stat')
@@ -198,7 +198,7 @@ function readProcess(pid: number, file: string): string {
   try {
     return readFileSync(`/proc/${pid}/${file}`, 'utf8');
   } catch {
-    return ''; // the process has ended meanwhile
+    return ''; // the process has exited in the meantime
   }
 }
 

@@ -7,7 +7,7 @@ import { startApp } from '../harness/app.ts';
 const TABS = 50;
 const ROUNDS = 30;
 const FRAME_MS = 1000 / 60;
-/** Runs in a page: when the picture after the next one begins, the next one has been drawn. All pages share one clock. */
+/** Runs in a page: once the frame after next begins, the next one has been drawn. All pages share one clock. */
 const DRAWN = `(() => {
   const { port1, port2 } = new MessageChannel();
   port1.onmessage = () => { globalThis.drawnAt = performance.timeOrigin + performance.now(); };

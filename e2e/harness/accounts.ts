@@ -2,7 +2,7 @@ import type { App } from './app.ts';
 import { type Page, until } from './page.ts';
 
 export async function signIn(page: Page, name: string): Promise<void> {
-  await page.hasKeyboard(); // until the page is drawn, what is typed goes to the address field
+  await page.hasKeyboard(); // until the page is drawn, typed text goes to the address field
   await until(async () => {
     await page.click('#name');
     await page.press('Control+a');
@@ -12,7 +12,7 @@ export async function signIn(page: Page, name: string): Promise<void> {
   await page.press('Enter');
 }
 
-/** Adds an account as a person does: its window opens on the sign-in page. */
+/** Adds an account as a user would: its window opens on the sign-in page. */
 export async function addAccount(app: App, name: string): Promise<Page> {
   const first = await app.window();
   const before = (await app.windows()).length;
@@ -20,7 +20,7 @@ export async function addAccount(app: App, name: string): Promise<Page> {
   const frame = await app.window(before);
   await signIn(await app.tab('/oauth'), name);
   await frame.until(`document.body.innerText.includes('${name}')`);
-  // Chromium 156 drops keys while one process takes a page over from another, as after a sign-in.
+  // Chromium 156 drops keys while one process takes over a page from another, as after a sign-in.
   await frame.until(
     "document.activeElement.localName === 'controlledframe' && !document.querySelector('.hit[aria-label*=\", loading\"]')",
   );

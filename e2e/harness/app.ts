@@ -13,35 +13,33 @@ import { Ended, Page, until } from './page.ts';
 import { copyProfile } from './profile.ts';
 import { type Fields, Protocol } from './protocol.ts';
 
-/** Settings of the frame for tests, where they differ from those of a first start. */
+/** Frame settings for tests, where they differ from a first start. */
 export const FOLDED = { collapsedSections: [CHATS_SECTION] };
 
-/** Resolves when a question takes presses: those of its first moment could be meant for what was there before. */
+/** Resolves once a prompt accepts clicks: it ignores early ones, which could be meant for what was there before. */
 export const CALM = 'new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, 550, true)))';
 
 export type AppOptions = {
-  /** The person who is signed in at the start; null shows the sign-in page. */
+  /** The user who is signed in at startup; null shows the sign-in page. */
   person?: string | null;
   args?: string[];
   env?: Record<string, string>;
-  /** The engine takes in the chrome page anew, as on the first start on a machine. */
+  /** The engine installs the chrome page again, as on the first start on a machine. */
   firstStart?: boolean;
-  /** True: nobody has been offered yet to bring data of other browsers. Without it, that card has been seen. */
+  /** True: the card that offers to import data from other browsers has not been shown yet. By default, it has. */
   newcomer?: boolean;
-  /**
-   * Unfolds the conversations in the sidebar. They come with a page that nobody sees, which other tests would find among their tabs.
-   */
+  /** Expands the conversations in the sidebar. They need a hidden page, which other tests would find among their tabs. */
   chats?: boolean;
-  /** False: nothing is started yet, so that a test can lay files into the folders first; then call `start`. */
+  /** False: nothing is started yet, so that a test can put files into the folders first; then call `start`. */
   start?: boolean;
-  /** The user who runs the browser, when that is not the one who tests; the home folder must be given to them before the start. */
+  /** The user who runs the browser, if not the one who runs the tests; must own the home folder before the start. */
   as?: { uid: number; gid: number };
-  /** The folder from which the service offers newer versions. */
+  /** The folder from which the service offers updates. */
   releases?: string;
   sites?: Parameters<typeof startSites>[0];
-  /** A running browser on another device. The new one uses its service and sites, and must end first. */
+  /** A running browser on another device. The new one shares its service and sites, and must stop first. */
   beside?: App;
-  /** The program for projects, which has a data folder of its own. */
+  /** Starts the program for projects, which has its own data folder. */
   project?: boolean;
 };
 
@@ -77,9 +75,9 @@ export class App implements AsyncDisposable {
   readonly downloads = join(this.home, 'Downloads');
   readonly service: Service;
   readonly sites: Sites;
-  /** What the main process wrote to its standard output and error. */
+  /** What the main process has written to stdout and stderr. */
   output = '';
-  /** What `start` runs; an installed copy has a launcher instead. */
+  /** What `start` runs; an installed copy uses a launcher instead. */
   program = [node, join(root, 'src/main/app/main.mjs')];
   readonly #options: AppOptions;
   readonly #children: ChildProcess[] = [];
@@ -103,7 +101,7 @@ export class App implements AsyncDisposable {
       writeFileSync(join(this.userData, 'browser-data-onboarding.json'), JSON.stringify({ version: 1, done: true }));
   }
 
-  /** Starts the browser. After `stop` and `kill` the same person comes back to the same folders. */
+  /** Starts the browser. After `stop` or `kill`, it starts again with the same user and folders. */
   async start(args: string[] = []): Promise<void> {
     this.#forgetEngine();
     const main = this.launch(args);
@@ -116,7 +114,7 @@ export class App implements AsyncDisposable {
     this.#protocol = await Promise.race([ended, until(() => this.#connect(), 'a running engine')]);
   }
 
-  /** One more start of the program, as from the desktop's menu; the running one takes its arguments over. */
+  /** Starts the program again, as from the desktop's menu; the running one takes over its arguments. */
   launch(args: string[] = []): ChildProcess {
     const [program, ...own] = this.program;
     const child = spawn(program!, [...own, '--headless', ...(this.#options.args ?? []), ...args], {
@@ -155,7 +153,7 @@ export class App implements AsyncDisposable {
     return this.#protocol;
   }
 
-  /** The process that was started first. */
+  /** The first process that was started. */
   get main(): ChildProcess {
     const [main] = this.#children;
     if (!main) throw new Error('The application is not running.');
@@ -172,16 +170,16 @@ export class App implements AsyncDisposable {
     return this.#children[0]?.pid ?? 0;
   }
 
-  /** The chrome page of a window, in the order of opening. */
+  /** A window's chrome page, by the order of opening. */
   async window(index = 0): Promise<Page> {
     const target = await until(async () => (await this.windows())[index], `window ${index + 1}`);
     const page = await this.#page(target!);
-    // the frame is drawn, and connected to the main process
+    // the frame is drawn and connected to the main process
     await page.until("!!document.querySelector('#root:not([data-bridge-state]) > *, #message')");
     return page;
   }
 
-  /** The ids of the windows' chrome pages, those seen first in front: the engine lists them in no order. */
+  /** The ids of the windows' chrome pages, oldest first: the engine lists them in no particular order. */
   async windows(): Promise<string[]> {
     const targets = await this.#targets();
     const open = targets
@@ -194,25 +192,25 @@ export class App implements AsyncDisposable {
     return this.#windows;
   }
 
-  /** A visited page by a part of its address. */
+  /** Finds a visited page by part of its address. */
   tab(address: string): Promise<Page> {
     return this.#find(['webview'], address);
   }
 
-  /** A page with a window of its own, such as the sign-in, by its address and perhaps by what it says. */
+  /** Finds a page with its own window, such as the sign-in, by its address and optionally its text. */
   page(address: string, text = ''): Promise<Page> {
     const says = `document.body.innerText.includes(${JSON.stringify(text)})`;
-    // pages that the browser opens for itself have no title
+    // pages that the browser opens for its own use have no title
     return this.#find(['page', 'app'], address, `document.title !== '' && ${says}`);
   }
 
   /**
-   * Finds a page by its address and an expression that holds in it. A page may be replaced while it opens, so each try starts from the
-   * list.
+   * Finds a page by its address and an expression that must be true in it. Pages may be replaced while they open, so each attempt lists
+   * them again.
    */
   async #find(kinds: string[], address: string, holds = 'true'): Promise<Page> {
     let seen: string[] = [];
-    // The list may name an address while the document before is still there. What the engine shows of a failure has no address itself.
+    // The list may show the new address while the previous document is still there. The engine's error pages hide the address that failed.
     const there = `(location.protocol === 'chrome-error:' ? performance.getEntriesByType('navigation')[0].name : location.href)`;
     const arrived = `document.readyState !== 'loading' && ${there}.includes(${JSON.stringify(address)})`;
     const find = async () => {
@@ -235,21 +233,21 @@ export class App implements AsyncDisposable {
     return page as Page;
   }
 
-  /** How many small windows with questions are open. Most of them keep keys and presses from the window that they belong to. */
+  /** Number of open prompts. Most of them block the window they belong to. */
   async questions(): Promise<number> {
     return (await this.#targets()).filter(({ type, url }) => type === 'app' && url.endsWith('/blank.html')).length;
   }
 
-  /** The question that is open, once it takes presses. */
+  /** The open prompt, once it accepts clicks. */
   async question(): Promise<Page> {
     const box = await until(async () => {
-      const next = await this.page('/blank.html'); // the one before may just be closing
+      const next = await this.page('/blank.html'); // the previous one may still be closing
       return (await next.run(`!!document.body.innerText && ${CALM}`)) && next;
     }, 'a question');
     return box as Page;
   }
 
-  /** Presses a button of the question that is open, and says what it asked. */
+  /** Clicks a button of the open prompt and returns the prompt's text. */
   async answer(button: string): Promise<string> {
     const box = await this.question();
     const text = await box.text();
@@ -262,43 +260,43 @@ export class App implements AsyncDisposable {
     return (await this.#targets()).filter(({ type }) => type === 'webview').map(({ url }) => url as string);
   }
 
-  /** A file below the user's data, or null while it is not there. */
+  /** Reads a file from the user data folder; null if it does not exist. */
   read(name: string): string | null {
     const file = join(this.userData, name);
     return existsSync(file) ? readFileSync(file, 'utf8') : null;
   }
 
-  /** Connects to the browser after it has ended by itself and was started anew. */
+  /** Reconnects after the browser has exited and been restarted. */
   async followRestart(): Promise<void> {
     this.#protocol?.close();
     this.#pages.clear();
     this.#protocol = await until(() => this.#connect(), 'a running engine');
   }
 
-  /** Ends the browser as the desktop does at log-out. */
+  /** Ends the browser the way the desktop does at logout. */
   async stop(): Promise<void> {
     await this.#end('SIGTERM');
   }
 
-  /** Ends the main process alone, without a chance to save; what it leaves running is a fault of its own. */
+  /** Kills only the main process, with no chance to save. Any processes it leaves behind are a bug. */
   async kill(): Promise<void> {
     await this.#end('SIGKILL');
   }
 
-  /** Ends the engine alone. The application starts another one. */
+  /** Kills only the engine. The application starts another one. */
   async killEngine(): Promise<void> {
     this.#forgetEngine();
     for (const pid of this.processes()) if (pid !== this.pid) kill(pid);
     this.#protocol = await until(() => this.#connect(), 'a running engine');
   }
 
-  /** Ends the browser with all its processes at the same moment, as the system may when memory runs out. */
+  /** Kills all the browser's processes at once, as the system may when memory runs out. */
   killAll(): void {
-    const groups = this.#children.flatMap(({ pid }) => (pid ? [-pid] : [])); // each child with everything it started
+    const groups = this.#children.flatMap(({ pid }) => (pid ? [-pid] : [])); // each child along with everything it started
     for (const pid of [...groups, ...this.processes()]) kill(pid);
   }
 
-  /** Every process that still works on this home folder. */
+  /** Every process that still uses this home folder. */
   processes(): number[] {
     return [...(this.running ? [this.pid] : []), ...processesNaming(this.home)];
   }
@@ -310,20 +308,20 @@ export class App implements AsyncDisposable {
     rmSync(this.home, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
   }
 
-  /** A test runner that is stopped, however hard, takes its applications along: its end closes the shell's input. */
+  /** Kills the application if the test runner dies, however abruptly: that closes the watcher's stdin. */
   #outliveNobody(child: ChildProcess): void {
     const script = 'read done || { kill -9 "-$1"; sleep 1; rm -rf "$2"; }';
     const watcher = spawn('sh', ['-c', script, WATCHER, String(child.pid), this.home], {
       detached: true,
       stdio: ['pipe', 'ignore', 'ignore'],
     });
-    watcher.stdin.on('error', () => {}); // the watcher was stopped with the test runner
+    watcher.stdin.on('error', () => {}); // the watcher died with the test runner
     watcher.unref();
     child.once('exit', () => watcher.stdin.end('done\n'));
   }
 
   async #end(signal: NodeJS.Signals): Promise<void> {
-    const [main] = this.#children.splice(0); // children that were started later have handed over to the first and ended
+    const [main] = this.#children.splice(0); // later children have handed over to the first one and exited
     if (!main) return;
     const ended =
       main.exitCode !== null || main.signalCode !== null || new Promise((resolve) => main.once('exit', resolve));
@@ -336,7 +334,7 @@ export class App implements AsyncDisposable {
     this.#protocol?.close();
     this.#protocol = null;
     this.#pages.clear();
-    for (const place of this.#controlFiles()) rmSync(place, { force: true }); // the files of an engine that was killed or is just ending
+    for (const place of this.#controlFiles()) rmSync(place, { force: true }); // files of an engine that was killed or is just exiting
   }
 
   async #connect(): Promise<Protocol | null> {
@@ -345,7 +343,7 @@ export class App implements AsyncDisposable {
     return port && path ? await Protocol.connect(`ws://127.0.0.1:${port}${path}`) : null;
   }
 
-  /** The files in which the engine says how to reach it. */
+  /** The files that say how to reach the engine. */
   #controlFiles(): string[] {
     if (!existsSync(this.userData)) return [];
     return readdirSync(this.userData, { withFileTypes: true })
@@ -374,7 +372,7 @@ function kill(pid: number): void {
   }
 }
 
-/** Processes with this folder in their command line, such as every one of an engine whose profile lies there. */
+/** Processes with this folder on their command line, including all those of an engine whose profile is in it. */
 export function processesNaming(folder: string): number[] {
   return readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
@@ -384,7 +382,7 @@ export function processesNaming(folder: string): number[] {
         const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
         return command.includes(folder) && !command.includes(`\0${WATCHER}\0`); // the harness's own watcher names the folder too
       } catch {
-        return false; // the process has ended meanwhile
+        return false; // the process has exited in the meantime
       }
     });
 }

@@ -16,11 +16,11 @@ cd .. && git clone -q --bare work shop.git && git -C shop.git update-server-info
 
 export type CodeHost = {
   origin: string;
-  /** The service at whose page for devices people sign in. */
+  /** The service whose device page users sign in on. */
   service: Service | null;
-  /** Programs that named the token on their command line while it was used. */
+  /** Processes that exposed the token on their command line while it was in use. */
   told: number[];
-  /** Enters a device's code as a person does at the page for devices. */
+  /** Enters a device code as a user does on the device page. */
   enter(code: string): Promise<unknown>;
 } & Disposable;
 

@@ -3,7 +3,7 @@ import { installed, startPrivateBus } from '../../src/platform/desktop/testing/p
 import { type App, type AppOptions, startApp } from './app.ts';
 
 const missing = ['dbus-daemon', 'gnome-keyring-daemon'].filter((program) => !installed(program));
-/** What to add to the names of tests that are skipped because a program is missing; empty when they can run. */
+/** Appended to the names of tests that are skipped because a program is missing; empty if they can run. */
 export const noKeyring = missing.length ? ` (skipped: ${missing} not installed)` : '';
 
 export async function startWithKeyring(cleanup: AsyncDisposableStack, options: AppOptions = {}): Promise<App> {

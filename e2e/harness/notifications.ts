@@ -32,12 +32,12 @@ export async function startDesktop() {
   await bus.own(NAME);
   return {
     env: { DBUS_SESSION_BUS_ADDRESS: daemon.address },
-    /** All notices so far. */
+    /** All notifications so far. */
     notes,
     closed,
     next: (title: string): Promise<DesktopNote> =>
       until(() => notes.find((note) => note.title === title) ?? null, `the notice "${title}"`) as Promise<DesktopNote>,
-    /** Presses a button of the notice, or without one the notice itself. */
+    /** Clicks a button of the notification, or the notification itself by default. */
     click(note: DesktopNote, button = 'default') {
       const id = notes.indexOf(note) + 1;
       bus.emit(PATH, NAME, 'ActionInvoked', 'us', [id, button]);

@@ -4,13 +4,12 @@ import { dirname, join } from 'node:path';
 import { type Fields, PageGone, type Protocol } from './protocol.ts';
 
 export type Point = { x: number; y: number };
-/** What to point at: a CSS selector, text that an element shows ("text=New tab"), or a place in the page. */
+/** What to point at: a CSS selector, an element's text ("text=New tab"), or a point on the page. */
 export type Target = string | Point;
 
-// Long, since a window was seen to need half a minute with several engines on few processors. An expression that holds is seen at once
-// all the same.
+// Generous, since a window once took half a minute with several engines on few processors. Passing checks return early anyway.
 const TIMEOUT = 60_000;
-/** The longest wait for the answer to a key or a click. A page that takes longer gets the key or click all the same. */
+/** The longest wait for a key or click to be acknowledged. A slower page still receives it. */
 const INPUT_MS = 10_000;
 
 export class Page {
@@ -33,10 +32,7 @@ export class Page {
     return this.protocol.send(method, params, this.sessionId);
   }
 
-  /**
-   * The value of an expression in the page's own world; a promise is waited for. The engine takes the expression for something that
-   * the user has done.
-   */
+  /** Evaluates an expression in the page's own world and awaits promises. The engine treats this as a user gesture. */
   async run<Value = unknown>(expression: string): Promise<Value> {
     const { result, exceptionDetails } = await this.send('Runtime.evaluate', {
       expression,
@@ -48,10 +44,10 @@ export class Page {
     return result.value as Value;
   }
 
-  /** Waits until an expression holds, and answers its value. A page that is just loading counts as "not yet". */
+  /** Waits until an expression is truthy and returns its value. A page that is still loading counts as "not yet". */
   async until<Value = unknown>(expression: string, timeout = TIMEOUT): Promise<Value> {
     try {
-      // An element cannot be handed over, so `true` stands for it.
+      // Elements can't be serialized, so `true` stands in for them.
       return await until(
         () =>
           this.run<Value>(
@@ -81,17 +77,17 @@ export class Page {
     return this.run('location.href');
   }
 
-  /** What can be read on the page right now. */
+  /** The text currently visible on the page. */
   text(): Promise<string> {
     return this.run('document.body.innerText');
   }
 
-  /** The middle of an element once it is there and no longer moves. */
+  /** The center of an element, once it exists and has stopped moving. */
   async find(target: Target): Promise<Point> {
     if (typeof target !== 'string') return target;
     return await this.until<Point>(`(async () => {
       const wanted = ${JSON.stringify(target)};
-      // A preview or a tip may show the same text, and takes no press.
+      // A preview or tooltip may show the same text, but can't be clicked.
       const shown = (element) =>
         element.checkVisibility({ visibilityProperty: true }) &&
         element.getBoundingClientRect().width > 0 &&
@@ -103,7 +99,8 @@ export class Page {
       if (!element) return null;
       element.scrollIntoViewIfNeeded();
       const before = element.getBoundingClientRect();
-      // The engine gives a page no press before it has drawn it, and people press what they see. Nothing is drawn out of sight.
+      // The engine sends a page no clicks before it is drawn, and users click what they see. Hidden pages are never drawn, hence the
+      // timeout.
       await new Promise((resolve) => {
         requestAnimationFrame(() => requestAnimationFrame(resolve));
         setTimeout(resolve, 500);
@@ -134,7 +131,7 @@ export class Page {
     }
   }
 
-  /** Presses at one place, moves in steps as a hand does, and lets go at another. `during` runs before the end. */
+  /** Presses the mouse at one place, moves it in steps like a hand, and releases it at another. `during` runs before the release. */
   async drag(
     from: Target,
     to: Target,
@@ -159,12 +156,12 @@ export class Page {
     await this.#mouse('mouseWheel', await this.find(target), { deltaX: 0, deltaY });
   }
 
-  /** Types a text key by key where the focus is. */
+  /** Types text key by key into the focused element. */
   async type(text: string): Promise<void> {
     for (const character of text) await this.press(character === '\n' ? 'Enter' : character);
   }
 
-  /** One key with its modifiers, written like "Control+Shift+T" or "Enter". */
+  /** Presses one key with its modifiers, such as "Control+Shift+T" or "Enter". */
   async press(keys: string): Promise<void> {
     const names = keys === '+' ? ['+'] : keys.split(/\+(?=.)/);
     const key = names.pop() ?? '';
@@ -174,21 +171,21 @@ export class Page {
     await this.#input('Input.dispatchKeyEvent', { type: 'keyUp', ...event, text: undefined });
   }
 
-  /** Waits until the page has the keyboard for good: the engine moves it in steps, within which no hand is as fast as a test. */
+  /** Waits until the page has settled focus: the engine moves it in steps, and only a test is fast enough to type in between. */
   async hasKeyboard(): Promise<void> {
     await this.until(
       'document.hasFocus() && new Promise((resolve) => setTimeout(() => resolve(document.hasFocus()), 150))',
     );
   }
 
-  /** Writes a PNG file, for a person to look at. */
+  /** Saves a PNG file for a person to look at. */
   async screenshot(file: string): Promise<void> {
     const { data } = await this.send('Page.captureScreenshot');
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, Buffer.from(data as string, 'base64'));
   }
 
-  /** Ends the page's process as a fault in it would. */
+  /** Crashes the page's process. */
   crash(): void {
     this.send('Page.crash').catch(() => {}); // never answered
   }
@@ -197,10 +194,7 @@ export class Page {
     return this.#input('Input.dispatchMouseEvent', { type, ...point, pointerType: 'mouse', ...more });
   }
 
-  /**
-   * Sends a key or a click, which may close the page it was meant for: the session's own or one embedded in that. Then the engine may
-   * never answer.
-   */
+  /** Sends a key or click, which may close its target: the session's own page or one embedded in it. Then the engine may never answer. */
   async #input(method: string, event: Fields): Promise<void> {
     const answer = this.send(method, event).catch((error) => {
       if (!(error instanceof PageGone)) throw error;
@@ -209,7 +203,7 @@ export class Page {
   }
 }
 
-/** Opens an address in a new tab as a person does. `from` is where the keyboard is. */
+/** Opens an address in a new tab as a user would. `from` is the page that has the focus. */
 export async function openTab(frame: Page, address: string, from = frame): Promise<void> {
   await from.press('Control+l');
   await frame.until("document.activeElement.matches('.cmdk input')");
@@ -217,7 +211,7 @@ export async function openTab(frame: Page, address: string, from = frame): Promi
   await frame.press('Alt+Enter');
 }
 
-/** Fills the address field like a person who looks at it: in the field's first moment the page may still get what is typed. */
+/** Fills the address field and checks the result, as a user would: right after it opens, the page may still receive what is typed. */
 export async function fillAddress(frame: Page, address: string): Promise<void> {
   await until(async () => {
     await frame.run("document.querySelector('.cmdk input').select()");
@@ -226,7 +220,7 @@ export async function fillAddress(frame: Page, address: string): Promise<void> {
   }, 'the address in its field');
 }
 
-/** Picks what the palette finds first, by words that stand in its row; `from` is the page that has the keyboard. */
+/** Runs the palette's first match for these words; `from` is the page that has the focus. */
 export async function pickInPalette(frame: Page, words: string, from = frame): Promise<void> {
   await from.press('Control+k');
   await frame.until("document.activeElement.matches('.cmdk input')");
@@ -239,15 +233,15 @@ export async function pickInPalette(frame: Page, words: string, from = frame): P
 }
 
 /**
- * Resolves when the frame knows how far the page is scrolled and what stands in its forms, which it hears a quarter of a second after
- * the last change. The page counts both that time and the one here, so a slow machine changes nothing.
+ * Resolves once the frame knows the page's scroll position and form contents, which are reported a quarter of a second after the last
+ * change. Both delays are timed in the page, so this works on slow machines too.
  */
 export async function noted(frame: Page, page: Page): Promise<void> {
   await page.run('new Promise((resolve) => setTimeout(resolve, 400))');
   await frame.run('new Promise((resolve) => requestIdleCallback(() => resolve()))');
 }
 
-/** Thrown while something is waited for that can no longer come. */
+/** Thrown when what we are waiting for can no longer happen. */
 export class Ended extends Error {}
 
 export async function until<Value>(
@@ -267,7 +261,7 @@ export async function until<Value>(
     }
     const waited = Date.now() - start;
     if (waited > timeout) throw new Error(`Not within ${timeout / 1000} s: ${what}${last}`);
-    // Each question is work for the engine, which on a busy machine would have less and less time for what is waited for.
+    // Each check costs the engine time, which on a busy machine would delay the very thing we are waiting for.
     await new Promise((resolve) => setTimeout(resolve, Math.min(100, Math.max(20, waited / 20))));
   }
 }

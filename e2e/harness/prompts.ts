@@ -1,7 +1,7 @@
 import { type App, CALM } from './app.ts';
 import type { Page } from './page.ts';
 
-/** Presses a button of a question in the frame. A question takes no answer until it could be read. */
+/** Clicks a button of a prompt in the frame. Prompts accept no answer until there was time to read them. */
 export const answer = async (frame: Page, label: string) => {
   await frame.find(`text=${label}`);
   await frame.run(CALM);
@@ -9,8 +9,8 @@ export const answer = async (frame: Page, label: string) => {
 };
 
 /**
- * Goes on typing in the window while something wants to ask, and says whether a small window came within the word. One that came after
- * a pause, which a busy machine makes, does not count.
+ * Types on in the window while a prompt is pending, and returns whether it appeared in the middle of the word. After a pause, which happens
+ * on a busy machine, it does not count.
  */
 export async function isAskedWithin(word: string, app: App, frame: Page): Promise<boolean> {
   let last = performance.now();

@@ -2,10 +2,10 @@
 // biome-ignore lint/suspicious/noExplicitAny: hundreds of records, of which a test reads a few fields
 export type Fields = Record<string, any>;
 
-/** The page went away before it answered. */
+/** The page was closed before it answered. */
 export class PageGone extends Error {}
 
-/** The longest wait for an answer of the engine. Nothing that it is asked for here takes so long, even on a busy machine. */
+/** The longest wait for the engine's answer. Nothing we ask for here takes that long, even on a busy machine. */
 const TIMEOUT = 60_000;
 
 type Waiting = {

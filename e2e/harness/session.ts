@@ -16,7 +16,7 @@ export const asleep = (tab: Partial<ChromeTab> & { id: string; url: string }): C
   ...tab,
 });
 
-/** Starts with these tabs, as after a restart: the first is shown, the others sleep. */
+/** Starts with these tabs, as after a restart: the first is shown, the others are asleep. */
 export async function startWith(
   app: App,
   tabs: (Partial<ChromeTab> & { url: string })[],
@@ -39,7 +39,7 @@ export async function startWith(
   return frame;
 }
 
-/** The app that lies below "/app" at the first of the test sites, with a tab of its own. */
+/** The app at "/app" on the first test site, with its own tab. */
 export const testApp = (tabId: string): DockApp => ({
   id: 'a1',
   type: 'pwa',

@@ -19,7 +19,7 @@ const OPEN = '[role=dialog], .menu:not([data-closed]), .reader, .panel, .find-ba
 const SOON = 20_000;
 const SIZE = '[innerWidth, innerHeight, screenX, screenY].join()';
 
-/** Call this once in a file. Each test calls the result, which opens an address and hands the browser over. */
+/** Call this once per file. Each test calls the result, which opens an address and returns the shared browser. */
 export function shareApp(): (address: string) => Promise<App> {
   let running: Running | null = null;
   const end = async () => {
@@ -47,7 +47,7 @@ export function shareApp(): (address: string) => Promise<App> {
   };
 }
 
-/** Closes whatever lies open over the window, and all other windows. */
+/** Closes anything open on top of the window, and all other windows. */
 export async function putAway(app: App, frame: Page): Promise<void> {
   for (let left = await app.questions(); left > 0; left = await app.questions()) {
     await (await app.page('blank.html')).press('Escape');
@@ -78,11 +78,11 @@ async function startAfresh(running: Running, address: string): Promise<void> {
   await putAway(app, frame);
 
   const before = await pagesOf(app);
-  // A page in which somebody has written outlives its tab, as long as the tab could come back. An empty page does not.
+  // A page with typed text outlives its tab for as long as the tab can be reopened. An empty page does not.
   for (const id of before)
     void (await Page.attach(app.protocol, id)).send('Page.navigate', { url: 'about:blank' }).catch(() => {});
   const { apps, groups } = await stateOf(frame);
-  const round = ++running.round; // the new tabs have ids of their own, so that no page of the last test is taken for one of theirs
+  const round = ++running.round; // unique ids, so that no page of the last test is mistaken for one of the new tabs
   const named = (id: string) => `${id}-${round}`;
   const activeTabId = named('shared');
   const dock = {
@@ -97,7 +97,7 @@ async function startAfresh(running: Running, address: string): Promise<void> {
   app.service.received.splice(0);
   const view = { activeTabId, activeAppId: null, split: null };
   const isAlone = async () => {
-    // When something was written in the last test's pages, the window offers it back, since another window seems to have closed them.
+    // If the last test typed into its pages, the window offers to restore them, since another window seems to have closed them.
     await frame.run("for (const button of document.querySelectorAll('.toast [aria-label=Dismiss]')) button.click()");
     const now = await pagesOf(app);
     if (now.length === 0 || now.some((id) => before.includes(id))) return false;
@@ -106,13 +106,13 @@ async function startAfresh(running: Running, address: string): Promise<void> {
   const open = async () => {
     const { dockRevision, dockVersion } = await stateOf(frame);
     await frame.run(`vantle.invoke('set-session', ${JSON.stringify({ ...dock, ...view, dockRevision, dockVersion })})`);
-    await stateOf(frame); // the window takes the new dock over as if another window had changed it
+    await stateOf(frame); // the window adopts the new dock as if another window had changed it
     return until(isAlone, 'the page alone', 2000);
   };
-  await until(open, 'the page alone', SOON); // the first try leaves a tab in place whose title was just changing
+  await until(open, 'the page alone', SOON); // the first attempt leaves behind a tab whose title was just changing
 }
 
-/** What the main process tells a window that asks, which also brings the window up to date. */
+/** Asks the main process for the window's state, which also brings the window up to date. */
 const stateOf = (frame: Page): Promise<State> =>
   frame.run(`new Promise((resolve) => {
     const stop = vantle.onState((state) => {
@@ -123,7 +123,7 @@ const stateOf = (frame: Page): Promise<State> =>
     void vantle.invoke('ready');
   })`);
 
-/** The pages that show an address. The engine may keep an empty page ready, or one that was stopped before it had any address. */
+/** The pages that show an address. The engine may keep a spare empty page, or one that was stopped before it had an address. */
 async function pagesOf(app: App): Promise<string[]> {
   const { targetInfos } = await app.protocol.send('Target.getTargets', { filter: [{}] });
   return targetInfos

@@ -1,4 +1,5 @@
-// Stands in for the server behind the project client: says how far it is, serves a page, and asks the program around it for what it is told to.
+// Stands in for the server behind the project client: reports its progress, serves a page, and forwards requests to the surrounding
+// program.
 import { existsSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -17,7 +18,7 @@ createServer(async (request, response) => {
   if (pathname === '/pid') return response.end(String(process.pid));
   if (pathname === '/crash') process.exit(3);
   if (pathname === '/failing') return response.writeHead(500, { 'content-type': 'text/html' }).end(page);
-  // Passes a request on to the program, as the real one does when it needs a picture.
+  // Forwards a request to the program, as the real sidecar does when it needs a screenshot.
   if (pathname === '/ask') {
     const [path, token] = [searchParams.get('path'), searchParams.get('token') ?? SHELL_IPC_TOKEN];
     const reply = await fetch(`http://127.0.0.1:${SHELL_IPC_PORT}${path}`, {

@@ -1,7 +1,7 @@
 /** Small real files, made when they are asked for. */
 import { wavFile } from '../../service/speech.ts';
 
-/** A PDF file of one page with one line of text. */
+/** A PDF with one page and one line of text. */
 export function pdf(text: string): Buffer {
   const drawing = `BT /F1 32 Tf 72 700 Td (${text}) Tj ET`;
   const objects = [
@@ -25,7 +25,7 @@ export function pdf(text: string): Buffer {
   );
 }
 
-/** A sound file with a tone of that many seconds. */
+/** A sound file with a tone of the given length. */
 export function wav(frequency: number, seconds: number): Buffer {
   const rate = 8000;
   const sound = Int16Array.from({ length: rate * seconds }, (_, at) =>

@@ -3,7 +3,7 @@ import type { Exchange } from '../../service/listen.ts';
 import type { Page } from './pages.ts';
 
 const WRONG = 'wrong';
-/** Signs in without leaving the page: the form goes, or the page says that the password was wrong. */
+/** Signs in without leaving the page: the form disappears, or the page says that the password was wrong. */
 const STAYS = `async function signIn(name, word) {
   if (word === '${WRONG}') { said.textContent = 'Wrong password'; return false; }
   await fetch('/logins/took', { method: 'POST', body: name + ' ' + word });
@@ -15,7 +15,7 @@ const WORD = '<input id="word" name="word" type="password" autocomplete="current
 const form = (fields: string, more = 'method="post" action="/logins/in"') =>
   `<form id="login" ${more}>${fields}<button id="send">Sign in</button></form>`;
 
-/** With ?floating a label lies over each field until somebody is in it, or it holds something. The name is a mail address then. */
+/** With ?floating, a label covers each field until it is focused or filled. The name is then an email address. */
 const floating = ({ searchParams }: URL, fields: string) =>
   searchParams.has('floating')
     ? `<style>input { opacity: 0; transition: opacity 0.1s } input:focus, input:not(:placeholder-shown) { opacity: 1 }</style>${fields.replaceAll('<input', '<input placeholder=" "').replace('name="user"', 'name="user" type="email"')}`

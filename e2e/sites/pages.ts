@@ -16,13 +16,13 @@ export type Page = {
   body?: string | ((exchange: Exchange, visit: Visit) => string);
   script?: string;
   headers?: Record<string, string>;
-  /** Answers the request itself, for what is no ordinary page. */
+  /** Answers the request itself, for anything but an ordinary page. */
   respond?: (exchange: Exchange, visit: Visit) => unknown;
 };
 
 const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds).unref());
 const number = (url: URL, name: string, otherwise: number) => Number(url.searchParams.get(name) ?? otherwise);
-/** The same page at the other of the two sites. */
+/** The same page on the other site. */
 const elsewhere = (url: URL, path: string) =>
   `${url.protocol}//${url.host.includes('alpha') ? 'beta.test' : 'alpha.test'}${path}`;
 const DOT = Buffer.from(
@@ -428,7 +428,7 @@ export function answer(exchange: Exchange, visit: Visit, count: number): unknown
   });
 }
 
-/** Each document tells how often its address was asked for, so that a test sees whether a page was loaded again. */
+/** Each document shows how often its address was requested, so that a test can tell whether a page was reloaded. */
 function html(
   { response }: Exchange,
   title: string,

@@ -3,9 +3,9 @@ import type { AuthenticationResponseJSON, RegistrationResponseJSON, WebAuthnCred
 import type { Page } from './pages.ts';
 
 type Known = { user: string; credential: WebAuthnCredential };
-/** The passkeys that people have made here, by credential id. */
+/** The passkeys created here, by credential id. */
 const known = new Map<string, Known>();
-/** Challenges that were sent out. Each serves once. */
+/** Challenges that were issued. Each works once. */
 const challenges = new Set<string>();
 
 const steps: Record<string, (sent: never, site: { origin: string; host: string }) => unknown> = {
@@ -31,7 +31,7 @@ const steps: Record<string, (sent: never, site: { origin: string; host: string }
     known.set(credential.id, { user, credential });
     return { verified, credentialBackedUp };
   },
-  /** Options to sign in with. Without a user, anybody who has a passkey may sign in. */
+  /** Sign-in options. Without a user, anyone with a passkey may sign in. */
   async 'get-options'({ user }: { user?: string }, { host }) {
     const { generateAuthenticationOptions } = await import('@simplewebauthn/server');
     const allowCredentials = [...known.values()]
@@ -63,7 +63,7 @@ export const passkeys: Record<string, Page> = {
     about: 'Passkeys: make one, sign in with it',
     body: `<form><input id="name" autocomplete="username webauthn" placeholder="Name"></form>
       <button id="make">Make a passkey</button> <button id="use">Sign in</button> <p id="said"></p>`,
-    // The page asks for passkeys the way sites do today.
+    // The page requests passkeys the way current sites do.
     script: `const ask = async (step, sent) => (await fetch('/passkeys/' + step, { method: 'POST', body: JSON.stringify(sent) })).json();
       async function make(user) {
         const publicKey = PublicKeyCredential.parseCreationOptionsFromJSON(await ask('create-options', { user }));

@@ -27,7 +27,7 @@ export const push: Record<string, Page> = {
         self.addEventListener('push', (event) => {
           if (!(self.Notification && self.Notification.permission === 'granted')) return;
           const { headline, text, page, tag, slow } = event.data.json();
-          if (slow) event.waitUntil(new Promise(() => {})); // the site's worker also reports to a server that does not answer
+          if (slow) event.waitUntil(new Promise(() => {})); // as if the worker also reported to a server that never answers
           event.waitUntil(self.registration.showNotification('News: ' + headline, {
             body: text, tag, data: { page }, actions: [{ action: 'later', title: 'Later' }],
           }));

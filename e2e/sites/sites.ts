@@ -11,17 +11,17 @@ import { answer } from './pages.ts';
 export type Visit = { url: string; method: string; cookie: string; body: string };
 export type Sites = {
   hosts: LocalHost[];
-  /** Every request so far. A page that was not loaded again has one visit. */
+  /** All requests so far. A page that was not reloaded has one visit. */
   visits: Visit[];
   visitsOf(path: string): Visit[];
-  /** The next request for a path, with its query when one is given; ask before the step that causes it. */
+  /** The next request for a path, including its query if given; call this before the step that causes it. */
   next(path: string): Promise<Visit>;
   /** While set, every request ends without an answer, as in a tunnel. */
   away: boolean;
   close(): Promise<void>;
 };
 
-/** `modern`: they speak HTTP/2, as most real ones do. */
+/** `modern`: use HTTP/2, like most real sites. */
 export async function startSites({ modern = false } = {}): Promise<Sites> {
   const authority = { name: 'Test sites', ...makeAuthority('Test sites') };
   const stranger = { name: 'A stranger', ...makeAuthority('A stranger') };

@@ -8,7 +8,7 @@ const file = (about: string, type: string, body: string): Page => ({
   respond: ({ response }) => void response.writeHead(200, { 'content-type': type }).end(body),
 });
 
-/** The ways that are links: each link's id and its attributes. */
+/** The cases that are links: each link's id and attributes. */
 const LINKS: [id: string, attributes: string][] = [
   ['plain', 'href="/page?title=Plain"'],
   ['self', 'target="_self" href="/page?title=Self"'],

@@ -3,11 +3,11 @@ import type { ChatBridge } from '../../src/shared/chat.ts';
 import type { NativeDoor } from '../../src/shared/host/in-page.ts';
 
 declare global {
-  /** The chat, when it is no frame of another page, finds all of it. */
+  /** Complete if the chat is not embedded in another page. */
   var quibBrowser: Partial<ChatBridge> | undefined;
   var QuibNative: NativeDoor | undefined;
 
-  // Background tasks find these two.
+  // Globals of background tasks.
   function defineTask(definition: { onCall: Record<string, (payload: string) => unknown> }): void;
   var quibTask: { emit(event: string, data: unknown): void; setSnapshot(snapshot: unknown): void };
 }

@@ -15,16 +15,16 @@ import { composer, deliver, drawDraft, focusField } from './chat/writing.ts';
 import type { Chat } from '../chats.ts';
 
 const { body } = document;
-/** The user has just opened a conversation in order to write in it. */
+/** Whether the user has just opened a conversation to write in it. */
 let isWanted = false;
-/** The form that lies over the conversation for a while. */
+/** The form that temporarily covers the conversation. */
 let form: 'new-chat' | 'settings' | null = null;
 let isFramed = false;
 
-// ---- What is on the screen
+// ---- Drawing
 
 function draw(): void {
-  // The frame cannot list so many conversations.
+  // More conversations than the frame can list.
   body.classList.toggle('many', known.chats.length > MOST_LISTED);
   nav.replaceChildren(
     make('div', { className: 'head' }, make('h1', { textContent: 'Chats' }), iconButton('add', 'New chat', showNew)),
@@ -57,7 +57,7 @@ function drawOpen(chat: Chat): void {
   drawLines(chat);
 }
 
-/** When a page is to be passed on, this is where the user says to whom. */
+/** If a page is being shared, the user picks the recipient here. */
 function drawNoneOpen(): void {
   delete main.dataset.chat;
   const { share } = drafts.of(null);
@@ -72,7 +72,7 @@ function drawNoneOpen(): void {
     make(
       'div',
       { className: 'head' },
-      // the list beside it has that title already
+      // the list next to it already has that title
       ...(isListed ? [make('h1', { textContent: share ? 'Who should see this page?' : 'Chats' })] : []),
     ),
     trouble,
@@ -107,7 +107,7 @@ async function open(id: string | null): Promise<void> {
   isWanted = id !== null;
   if (form) leaveForm();
   else if (known.me) {
-    draw(); // what is written from now on is for this conversation
+    draw(); // from now on, typed text belongs to this conversation
     publish();
   }
   await refresh();
@@ -115,14 +115,14 @@ async function open(id: string | null): Promise<void> {
 
 onNews(() => {
   draw();
-  noticesWhileRunning(); // first, since a page that nobody sees may be closed once the frame has its list
-  publish(); // the frame now hands over what was typed meanwhile, since there is a field for it
+  noticesWhileRunning(); // first, since a hidden page may be closed once the frame has its list
+  publish(); // there is a field now, so the frame passes on what was typed in the meantime
   const unread = known.chats.reduce((sum, chat) => sum + chat.unread, 0);
-  void navigator.setAppBadge?.(unread)?.catch(() => {}); // an account without this app has no icon to mark
+  void navigator.setAppBadge?.(unread)?.catch(() => {}); // fails if the account does not have this app, so there is no icon to badge
   for (const [id, { isRefused }] of refusals) if (!isRefused) void deliver(id);
 });
 
-// ---- The frame around us
+// ---- The surrounding frame
 
 const ACTIONS = {
   pin: (id: string) => ask('pin', { id, pinned: true }),
@@ -130,11 +130,11 @@ const ACTIONS = {
   remove: (id: string) => ask('remove', { id }),
 };
 
-/** A share may be handed over twice when its first answer was lost. */
+/** A share may be delivered twice if the first response was lost. */
 function take(share: Page): void {
   const seen = kept<string[]>('shares', []);
   if (seen.value.includes(share.id)) return;
-  if (!known.me) throw new Error('Nobody is signed in.'); // the frame offers to try again
+  if (!known.me) throw new Error('Nobody is signed in.'); // the frame offers to retry
   drafts.keep(null, { share });
   seen.value = [...seen.value.slice(-49), share.id];
   seen.save();
@@ -143,7 +143,7 @@ function take(share: Page): void {
   publish();
 }
 
-/** A phone hands a page over in the chat's address. */
+/** Phones share a page through the chat's address. */
 const SHARED = '#quib-browser-share?';
 const addressed = () => (location.hash.startsWith(SHARED) ? null : location.hash.slice(1) || null);
 function takeAddressed(): void {
@@ -164,7 +164,7 @@ frame?.onContext?.(({ theme, frame: colour, conversationPicker, embedded }) => {
 
 // ---- Start
 
-main.append(trouble, make('p', { className: 'empty later', textContent: 'Loading…' })); // the service may take its time
+main.append(trouble, make('p', { className: 'empty later', textContent: 'Loading…' })); // the service may take a while
 body.append(nav, main);
 const [, place, wanted = ''] = location.pathname.split('/');
 if (place === 'new-chat' || place === 'settings') await showAlone(place);
@@ -189,9 +189,9 @@ async function showAlone(name: 'new-chat' | 'settings'): Promise<void> {
 
 async function showAll(): Promise<void> {
   opened.id = addressed();
-  isWanted = opened.id !== null; // whoever comes from a notice is about to answer
-  frame?.onSelectConversation?.(open); // before the list is drawn, which would flash up in a frame that lists the conversations itself
-  // A notice may lead to a conversation while the list is on its way.
+  isWanted = opened.id !== null; // after clicking a notification, the user is about to reply
+  frame?.onSelectConversation?.(open); // before the list is drawn, which would flash in a frame that lists the conversations itself
+  // A notification may open a conversation while the list is still loading.
   addEventListener('hashchange', () => (location.hash.startsWith(SHARED) ? takeAddressed() : open(addressed())));
   await refresh();
   takeAddressed();

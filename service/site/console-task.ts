@@ -2,7 +2,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { homedir } from 'node:os';
 
-/** `code` is null while the command runs; then how it ended. */
+/** `code` is null while the command is running, then its exit code or signal. */
 type Run = { id: string; command: string; text: string; code: number | string | null };
 
 const MOST = 20;

@@ -2,7 +2,7 @@
 const place = () => `wss://${location.host.split('.').slice(1).join('.')}/rpc`;
 
 export type Computer = { deviceId: string; deviceLabel: string };
-/** An end of the connection, and the proof that it belongs to the user. */
+/** One side of the connection, with proof that it belongs to the user. */
 type End = { sdp: string; fpTag: string };
 type FromService = {
   welcome?: unknown;
@@ -13,7 +13,7 @@ type FromComputer =
   | { t: 'evt'; event: string; data: unknown }
   | { t?: undefined; id: string; ok: boolean; result: unknown; error: string };
 
-/** The user's computers that can be reached now, this one included. */
+/** The user's computers that are currently online, including this one. */
 export function computers(): Promise<Computer[]> {
   return new Promise((resolve, reject) => {
     const line = new WebSocket(place());
@@ -38,7 +38,7 @@ export type Reached = {
   close(): void;
 };
 
-/** `spoil` changes what is offered, as somebody in between could. */
+/** `spoil` tampers with the offer, as a man in the middle could. */
 export function reach(deviceId: string, { spoil = (offer: End) => offer, patienceMs = 30_000 } = {}): Promise<Reached> {
   const line = new WebSocket(place());
   const peer = new RTCPeerConnection();
@@ -78,7 +78,7 @@ export function reach(deviceId: string, { spoil = (offer: End) => offer, patienc
         gone();
       };
       channel.onclose = end;
-      // When the other side goes without a word, the channel stays open by itself.
+      // If the other side disappears, the channel stays open on its own.
       peer.onconnectionstatechange = () => peer.connectionState === 'failed' && end();
     });
     channel.onopen = () => {
@@ -131,7 +131,7 @@ async function isOwn(fingerprint: string, tag: string): Promise<boolean> {
   return ok;
 }
 
-/** The one fingerprint of an end of the connection. Several would mean that somebody in between has added one of their own. */
+/** The single fingerprint in an SDP. More than one would mean that a man in the middle has added their own. */
 function known(sdp: string): string {
   const all = new Set(
     [...sdp.matchAll(/^a=fingerprint:(\S+) (\S+)/gm)].map(

@@ -6,7 +6,7 @@ import type { Service } from '../service.ts';
 export type Keys = webPush.VapidKeys;
 export const newKeys = webPush.generateVAPIDKeys;
 
-/** Connects to the service's port whatever name is asked for, since only the browser can find the service by its name. */
+/** Connects any host name to the service's port, since only the browser can resolve the service's name. */
 export function agentFor({ host: { port, ca } }: Service): Agent {
   const agent = new Agent({ ca });
   const connect = agent.createConnection.bind(agent);
@@ -14,7 +14,7 @@ export function agentFor({ host: { port, ca } }: Service): Agent {
   return agent;
 }
 
-/** Sends a push message, and answers the status that the push service gives. */
+/** Sends a push message and returns the push service's status code. */
 export const sendPush = (
   service: Service,
   to: webPush.PushSubscription,

@@ -47,7 +47,7 @@ export function App() {
   );
 }
 
-/** From now on keys do what they should. Those that came before are pressed again. */
+/** Keys work from now on. Earlier ones are replayed. */
 function EarlyKeys() {
   useEffect(() => void filled.then(() => document.dispatchEvent(new Event(HEARS_KEYS))), []);
   return null;
@@ -57,7 +57,7 @@ function Theme() {
   const theme = useStore((state) => state.theme);
   const isFilled = useStore((state) => state.tabs.length > 0);
   useEffect(() => {
-    // Until the first state arrives, the page keeps the theme that it was opened with.
+    // Until the first state arrives, the page keeps its initial theme.
     if (isFilled) document.documentElement.dataset.theme = theme;
     paintRim();
   }, [theme, isFilled]);
@@ -67,14 +67,14 @@ function Theme() {
 function SidebarWidthVar() {
   const width = useStore(({ config }) => sidebarWidth(config));
   const isFilled = useStore((state) => state.tabs.length > 0);
-  // Set together with what is drawn in the sidebar and beside it: a visited page takes each new size in full.
+  // Set together with the sidebar and its surroundings: a visited page is laid out again for each size.
   useLayoutEffect(() => {
     if (isFilled) giveSidebar(width);
   }, [width, isFilled]);
   return null;
 }
 
-/** The frame's last picture stands here until the frame itself can be shown. */
+/** Shows the frame's last picture until the frame itself is ready. */
 function FirstPicture() {
   const isSignedOut = useStore(({ ui }) => ui.account?.loggedIn === false);
   const [isFilled, setFilled] = useState(false);
@@ -83,7 +83,7 @@ function FirstPicture() {
     if (isFilled) showFrame();
   }, [isFilled]);
   useEffect(() => {
-    if (isSignedOut) forgetPicture(); // the next person to sign in may be somebody else
+    if (isSignedOut) forgetPicture(); // someone else may sign in next
   }, [isSignedOut]);
   useEffect(() => (isFilled && !isSignedOut ? keepPicture() : undefined), [isFilled, isSignedOut]);
   return null;

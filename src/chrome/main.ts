@@ -12,7 +12,7 @@ import './fonts.css';
 import './theme.css';
 
 const PORT_WAIT_MS = 4000;
-/** A slow site must not hold up the frame. */
+/** A slow site must not delay the frame. */
 const PAGE_WAIT_MS = 100;
 
 const frame = pageBegins().then(() => import('./start-frame.tsx'));
@@ -20,7 +20,7 @@ awaitShellPort();
 openFirstPage();
 showLastPicture();
 
-/** The first page's process comes up just now. To read a large file meanwhile would slow it down. */
+/** The first page's process is starting. Reading a large file now would slow it down. */
 function pageBegins(): Promise<unknown> {
   const page = globalThis.vantleFirst?.element;
   if (!page) return Promise.resolve();

@@ -9,7 +9,7 @@ type Kind = 'videoinput' | 'audioinput';
 type Preferred = Partial<Record<Kind, string>>;
 
 const KINDS = ['video', 'audio'] as const;
-/** The choice of a device that shows and says nothing. */
+/** Picker value for a muted device: black picture, no sound. */
 const MUTED = '__mute__';
 const QUIET_MS = 150;
 const LOOK_MS = 1000;
@@ -40,7 +40,7 @@ export function preferDevices({ invoke, on }: PageHost): void {
     return devices.find((one) => one.kind === kind && wanted === (one.label || one.deviceId))?.deviceId ?? '';
   };
 
-  /** The page's wish with the devices that the user prefers, where the page has not chosen one itself. */
+  /** The page's constraints, with the user's preferred devices wherever the page has not chosen one. */
   const preferring = async (wish: MediaStreamConstraints): Promise<MediaStreamConstraints> => {
     const better = { ...wish };
     for (const kind of KINDS) {
@@ -52,14 +52,14 @@ export function preferDevices({ invoke, on }: PageHost): void {
     return better;
   };
 
-  /** Asks for camera and microphone together, so that the user gets one question. */
+  /** Requests camera and microphone together, so that the user sees one prompt. */
   const capture = async (wish: MediaStreamConstraints): Promise<MediaStream> => {
     const better = await preferring(wish);
     const stream = await ask(better).catch((error: DOMException) => {
       if (error.name === 'NotAllowedError') throw error;
       return ask(wish);
     });
-    // Devices have no names in a page before it may use one.
+    // Device names are hidden until the page may use one, so we look again.
     const best = await preferring(wish);
     const second = JSON.stringify(best) === JSON.stringify(better) ? null : await ask(best).catch(() => null);
     if (second) for (const track of stream.getTracks()) track.stop();
@@ -73,7 +73,7 @@ export function preferDevices({ invoke, on }: PageHost): void {
       .flatMap((stream) => stream.getTracks())
       .filter(({ readyState }) => readyState === 'live');
     clearTimeout(timer);
-    if (tracks.length > 0) timer = window.setTimeout(look, LOOK_MS); // a page that lets go of a device says so to nobody
+    if (tracks.length > 0) timer = window.setTimeout(look, LOOK_MS); // pages release devices without any event
     const players = [...document.querySelectorAll<HTMLMediaElement>('audio, video')].slice(0, MOST_PLAYERS);
     const use = {
       video: tracks.some(({ kind }) => kind === 'video'),

@@ -104,16 +104,14 @@ export function offerAppPush({ invoke, on }: PageHost): void {
     if (page.href !== location.href) location.href = page.href;
   };
   on('quibNative:event', follow);
-  addEventListener('quibNative', (event) => follow((event as CustomEvent).detail)); // as the phone's apps say it
+  addEventListener('quibNative', (event) => follow((event as CustomEvent).detail)); // the event that the phone's apps get
 
   if (window !== top) return;
   if (document.readyState === 'complete') offerInstall(call);
   else addEventListener('load', () => offerInstall(call), { once: true });
 }
 
-/**
- * An object of one of the engine's types. The type's own members can only be read from the engine's objects, so ours lie over all of them.
- */
+/** An object of one of the engine's types. The type's members can only be read on the engine's own objects, so ours shadow them all. */
 function ofKind(kind: object | null, members: object): object {
   const made = Object.create(kind);
   for (const [name, value] of Object.entries(members))
@@ -121,7 +119,7 @@ function ofKind(kind: object | null, members: object): object {
   return made;
 }
 
-/** Tells an app that it can be installed, so that it can show a button of its own for this. */
+/** Tells an app that it can be installed, so that it can offer its own button. */
 function offerInstall(call: (channel: string) => Promise<unknown>): void {
   if (!document.querySelector('link[rel~="manifest"]')) return;
   if (!('onbeforeinstallprompt' in window)) Object.assign(window, { onbeforeinstallprompt: null });

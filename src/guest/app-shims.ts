@@ -15,7 +15,7 @@ export function offerBadge({ invoke }: PageHost): void {
   });
 }
 
-/** A few seconds after the last press the engine finds the clipboard empty, also where the user has let the page see it (seen in 156). */
+/** A few seconds after the last click, the engine returns an empty clipboard, even if the user allowed access (seen in 156). */
 export function offerClipboard({ invoke }: PageHost): void {
   const { clipboard } = navigator;
   if (!clipboard) return;
@@ -28,7 +28,7 @@ export function offerClipboard({ invoke }: PageHost): void {
   };
 }
 
-/** The engine's own way to the position asks a service of its makers, which has no answer for us. */
+/** The engine's own geolocation asks its vendor's service, which does not answer us. */
 export function offerPosition({ invoke, on }: PageHost): void {
   const watches = new Map<number, PositionCallback>();
   const call = (channel: string) => invoke('quibNative:invoke', { channel, payload: {} });

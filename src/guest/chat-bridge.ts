@@ -65,7 +65,7 @@ export function chatBridge(host: PageHost): ChatBridge {
   };
 }
 
-/** Answers how the app listens. `taken` is told of what at least one listener has heard without failing. */
+/** Returns the app's subscribe function. `taken` is called for what at least one listener has handled without an error. */
 function waiting<Value>(
   on: (channel: string, listener: (given: unknown) => void) => unknown,
   channel: string,

@@ -3,7 +3,7 @@ import type { ReportedMenu } from '../shared/guest-reports.ts';
 import { report } from './report.ts';
 import { typedWord } from './typed-word.ts';
 
-/** More is no quotation, and a whole book would hold the window up. */
+/** No quotation is longer, and a whole book would block the window. */
 const LONGEST_SELECTION = 100_000;
 
 export function reportContextMenu(): void {
@@ -42,7 +42,10 @@ function describe(event: MouseEvent): ReportedMenu {
   };
 }
 
-/** Where in the page the click was. A frame of the page's site adds up the frames around it; one of another site knows only the screen. */
+/**
+ * The click's position in the page. Frames of the page's own site add the offsets of the frames around them; those of other sites only know
+ * the screen.
+ */
 function placeInPage(event: MouseEvent): { x: number; y: number; onScreen: boolean } {
   let { clientX: x, clientY: y } = event;
   for (let view: Window = window; view !== view.top; view = view.parent) {

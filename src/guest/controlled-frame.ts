@@ -8,7 +8,7 @@ export type NewWindowEvent = Event & {
   initialHeight: number;
 };
 
-/** Name and partition must stand before the first address. */
+/** Name and partition must be set before the first address. */
 export function makeControlledFrame(partition: string, name: string): ControlledFrame {
   const element = document.createElement('controlledframe') as ControlledFrame;
   element.setAttribute('partition', partition);

@@ -21,10 +21,10 @@ import type { Voice } from './host.ts';
 
 const TO_US = 'out';
 const FROM_US = 'in';
-/** Carries a long text of the message that follows: as one text that both worlds share, so nobody copies it. */
+/** Carries long text for the next message, as a string that both worlds share without copying. */
 const TEXT_TO_US = 'text-out';
 const TEXT_FROM_US = 'text-in';
-/** Holds no arrays, since the page may have changed how those are written as text. */
+/** Contains no arrays, since the page may have changed how those are serialized. */
 type DoorMessage = {
   kind: 'invoke' | 'send' | 'listen';
   id: number;
@@ -32,12 +32,12 @@ type DoorMessage = {
   args: Record<number, unknown>;
 };
 type Listener = (...args: unknown[]) => void;
-/** A page that asks in a loop would keep the main process from everybody else. */
+/** A page that sends requests in a loop would block the main process for everyone else. */
 const MOST_AT_ONCE = 1000;
 
 /**
- * For a script in another world: the same as `quibHost` there. In a page's own world it works with what it has taken from there before
- * the page, and reads nothing that a page could have put into a prototype. So it does without most of the language.
+ * For a script in another world: works like `quibHost`. In a page's own world, it only uses functions saved before the page could change
+ * them, and never reads anything that a page could have put on a prototype. That rules out most of the language.
  */
 export function throughDoor(door: string): PageHost {
   const { CustomEvent, Error, Promise, queueMicrotask, reportError } = globalThis;
@@ -96,7 +96,7 @@ export function throughDoor(door: string): PageHost {
     texts = { __proto__: null } as unknown as Record<number, string>;
     count = 0;
     let at = 0;
-    // While a listener runs, the page could find our object in `window.event`.
+    // While a listener runs, the page could reach our object through `window.event`.
     apply(queueMicrotask, globalThis, [() => receive(putTogether(head, () => own[at++]!) as HostMessage)]);
   });
   dispatchEvent.call(window, new FocusEvent(door, { relatedTarget: way }));
@@ -122,7 +122,7 @@ export function throughDoor(door: string): PageHost {
   });
 }
 
-/** In the world of our scripts. `isOurs` tells whether a site may say more than others. */
+/** Runs in our own world. `isOurs` tells whether a site may say more than others. */
 export function keepDoors(doors: Doors, voice: Voice, isOurs: () => boolean): void {
   const open = (
     door: string,
@@ -166,7 +166,7 @@ export function keepDoors(doors: Doors, voice: Voice, isOurs: () => boolean): vo
   open(doors.page, ({ kind, id, channel }, args, tell) => {
     if (kind === 'send') voice.send(String(channel), args, plea());
     if (kind !== 'invoke') return;
-    if (unanswered === MOST_AT_ONCE) return tell('reply', id, false, 'Too many requests wait for an answer.');
+    if (unanswered === MOST_AT_ONCE) return tell('reply', id, false, 'Too many requests are pending.');
     unanswered++;
     void answer(id, voice.invoke(String(channel), args, plea()), tell).finally(() => unanswered--);
   });

@@ -13,7 +13,7 @@ type Fields = Record<string, unknown>;
 type Listener = (...args: unknown[]) => unknown;
 type ExtensionEvent = ReturnType<typeof makeEvent>;
 
-/** `isBackground` brings what only the extension's background page may do. */
+/** `isBackground` adds what only the extension's background page may do. */
 export function offerExtensionApi(host: PageHost, { id, manifest }: ExtensionFacts, isBackground: boolean): void {
   const call = (op: string, payload: unknown = {}) =>
     host.invoke(isBackground ? EXTENSION_PAGE_CALL : EXTENSION_CALL, op, payload);
@@ -133,9 +133,7 @@ export function offerExtensionApi(host: PageHost, { id, manifest }: ExtensionFac
   host.on(EXTENSION_EVENT, (event, payload) => take[event as string]?.(payload as Fields));
 }
 
-/**
- * The engine fetches and frames addresses of ours only by its own names for them, so we translate. No other page shares these functions.
- */
+/** The engine loads our addresses only under its own names for them, so we translate. No other page shares these functions. */
 function nameForEngine(): void {
   const { fetch } = globalThis;
   globalThis.fetch = (input, init) => fetch(input instanceof Request ? input : toEngineAddress(String(input)), init);
@@ -174,14 +172,14 @@ function makeEvent() {
         try {
           return listener(...args);
         } catch (error) {
-          reportError(error); // the other listeners still hear the event
+          reportError(error); // the other listeners still receive the event
           return undefined;
         }
       }),
   };
 }
 
-/** The names of the entries that a call asks for. Null stands for all; an object of defaults names its members. */
+/** The keys that a call asks for. Null means all; for an object of defaults, its keys. */
 function normKeys(keys: unknown): string[] | null {
   if (typeof keys === 'string') return [keys];
   if (Array.isArray(keys)) return keys.map(String);

@@ -10,10 +10,10 @@ svg { width: 14px; height: 14px; margin-right: 8px; vertical-align: -2px; fill: 
 
 export type FieldList = {
   readonly isOpen: boolean;
-  /** Shows the elements below the field. Only what `option` has made can be chosen. */
+  /** Shows the elements below the field. Only those made by `option` can be chosen. */
   open(field: HTMLInputElement, elements: HTMLElement[], choose: (option: HTMLElement) => void): void;
   close(): void;
-  /** The event is about the list itself. */
+  /** Whether the event happened inside the list. */
   holds(event: Event): boolean;
 };
 
@@ -24,7 +24,7 @@ export function option(...content: (Node | string)[]): HTMLElement {
   return row;
 }
 
-/** Makes a list that serves one field at a time. A caller that opens it by a key must add its own listeners first. */
+/** Creates a list that serves one field at a time. Callers that open it with a key must add their own listeners first. */
 export function makeFieldList(): FieldList {
   let field: HTMLInputElement | null = null;
   let box: HTMLElement | null = null;
@@ -59,7 +59,7 @@ export function makeFieldList(): FieldList {
       else if (event.key === 'Escape') close();
       else return event.key === 'Enter' || event.key === 'Tab' ? close() : undefined;
       event.preventDefault();
-      event.stopImmediatePropagation(); // the page hears nothing of keys for the list
+      event.stopImmediatePropagation(); // hides the list's keys from the page
     },
     true,
   );
@@ -68,7 +68,7 @@ export function makeFieldList(): FieldList {
     'blur',
     (event) => {
       const left = event.composedPath()[0];
-      if (left === field || left === window) close(); // the field before this one is left after the press that has opened the list
+      if (left === field || left === window) close(); // the previous field loses focus only after the click that opened the list
     },
     true,
   );
@@ -84,7 +84,7 @@ export function makeFieldList(): FieldList {
       choose = chosen;
       rows = elements.filter(({ role }) => role === 'option');
       box = draw(field, elements);
-      box.addEventListener('mousedown', (event) => event.preventDefault()); // the field keeps the focus
+      box.addEventListener('mousedown', (event) => event.preventDefault()); // keeps the focus in the field
       for (const [index, row] of rows.entries()) {
         row.addEventListener('mousemove', () => index !== at && mark(index));
         row.addEventListener('click', (event) => event.isTrusted && take(row));
@@ -101,15 +101,15 @@ function draw(field: HTMLInputElement, rows: HTMLElement[]): HTMLElement {
   const place = `${isAbove ? `bottom: ${innerHeight - top + 2}px` : `top: ${bottom + 2}px`}; left: ${left}px; min-width: ${width}px; max-width: ${Math.max(width, innerWidth - left - 8)}px;
     color-scheme: ${getComputedStyle(field).colorScheme};`;
   const sheet = new CSSStyleSheet();
-  // Rules marked as important in here hold against all styles of the page.
+  // Rules marked as important here override all of the page's styles.
   sheet.replaceSync(`:host { ${`all: initial; ${BOX} ${place}`.replaceAll(';', ' !important;')} } ${ROWS}`);
   const box = document.createElement('div');
   const root = box.attachShadow({ mode: 'closed' });
   root.adoptedStyleSheets = [sheet];
   root.append(...rows);
   box.role = 'listbox';
-  box.popover = 'manual'; // above everything of the page
-  (field.closest('dialog:modal') ?? document.documentElement).append(box); // beside an open dialog the list could not be clicked
+  box.popover = 'manual'; // on top of everything in the page
+  (field.closest('dialog:modal') ?? document.documentElement).append(box); // outside an open dialog, the list could not be clicked
   box.showPopover();
   return box;
 }

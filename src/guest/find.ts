@@ -4,13 +4,13 @@ import { report } from './report.ts';
 
 const STYLE = `::highlight(quib-find) { background-color: #ffd84d; color: #000; }
 ::highlight(quib-find-current) { background-color: #ff7a1a; color: #000; }`;
-/** Nobody steps through more matches, and each costs the page time. */
+/** Nobody steps through more matches, and each one costs the page time. */
 const MOST = 2000;
-/** A long page is searched in pieces of this time, so that it can be scrolled and typed in meanwhile. */
+/** Long pages are searched in slices of this length, so that scrolling and typing stay responsive. */
 const SLICE_MS = 8;
 
 export function startFind(): void {
-  const frame = String(Math.random()); // tells this document from the page's other frames
+  const frame = String(Math.random()); // identifies this document among the page's frames
   let matches: Range[] = [];
   let sheet: CSSStyleSheet | null = null;
   let latest = 0;
@@ -48,7 +48,7 @@ export function startFind(): void {
   quibHost.on('quib:stop-find', stop);
 }
 
-/** Null when the search is no longer wanted. */
+/** Returns null if the search has been canceled. */
 async function find(wanted: string, isWanted: () => boolean): Promise<Range[] | null> {
   const needle = wanted.toLowerCase();
   if (!needle || !document.body || !innerWidth || !innerHeight) return []; // frames without a size are not for reading
@@ -56,14 +56,14 @@ async function find(wanted: string, isWanted: () => boolean): Promise<Range[] | 
   const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
   while (walker.nextNode()) nodes.push(walker.currentNode as Text);
 
-  // One text for the whole page, so that a match may run through several elements. Blocks are kept apart.
+  // One string for the whole page, so that matches can span several elements. Blocks are kept apart.
   const pieces: { node: Text; from: number }[] = [];
   let all = '';
   let block: Element | null = null;
   let pause = performance.now() + SLICE_MS;
   const isTimeUp = () => performance.now() > pause;
   const goOn = async () => {
-    await scheduler.postTask(() => {}); // waits its turn among the tasks of the page; a yield would go on before them
+    await scheduler.postTask(() => {}); // queues behind the page's own tasks; a yield would resume before them
     pause = performance.now() + SLICE_MS;
     return isWanted();
   };
@@ -102,7 +102,7 @@ async function find(wanted: string, isWanted: () => boolean): Promise<Range[] | 
   return found;
 }
 
-/** Whether people can see the element, at once or when the part around it is unfolded. */
+/** Whether the element is visible, or would be once its `details` is opened. */
 const canBeSeen = (element: Element): boolean =>
   element.checkVisibility({ visibilityProperty: true }) ||
   (element.closest('details:not([open])') !== null && element.getClientRects().length > 0);
@@ -112,7 +112,7 @@ function firstInView(matches: Range[]): number {
   return Math.max(index, 0);
 }
 
-/** The frame's place in the page, by numbers: frames of other sites can at least be counted and compared. */
+/** The frame's path in the page, as indexes: frames of other sites can at least be counted and compared. */
 function pathOf(frame: Window): number[] {
   const { parent } = frame;
   if (parent === frame) return [];
@@ -133,7 +133,7 @@ function beforeFrames(matches: Range[]): number[] {
   return Array.from(before, (count) => count ?? matches.length);
 }
 
-/** Brings a match to the middle of everything that scrolls around it; the element that it stands in may be longer than all of them. */
+/** Centers a match in every scroll container around it; its own element may be larger than all of them. */
 function reveal(match: Range): void {
   const parent = match.startContainer.parentElement;
   for (let details = parent?.closest('details'); details; details = details.parentElement?.closest('details'))
@@ -151,5 +151,5 @@ function reveal(match: Range): void {
       behavior: 'instant',
     });
   }
-  if (window.parent !== window) parent?.scrollIntoView({ block: 'nearest', inline: 'nearest' }); // the pages around this frame too
+  if (window.parent !== window) parent?.scrollIntoView({ block: 'nearest', inline: 'nearest' }); // also scrolls the pages around this frame
 }

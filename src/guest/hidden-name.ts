@@ -1,13 +1,13 @@
 import { GUEST_NAME } from '../shared/guest-wire.ts';
 
 declare global {
-  /** The page's name, which the main process reads. */
+  /** The page's name, read by the main process. */
   var quibName: string | undefined;
 }
 
 /**
- * Hides from the page the name that pairs it with its element. The main process still finds it here, also when the document went on before
- * the main process was told. The blank document before a page keeps its name, in case it is asked for there.
+ * Hides the name that links the page to its element. The main process can still find it here, even if the document navigated before it was
+ * reported. The initial blank document keeps its name, in case it is needed there.
  */
 export function hideName(): void {
   if (location.href === 'about:blank' || !window.name.startsWith(GUEST_NAME)) return;

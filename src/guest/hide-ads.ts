@@ -5,7 +5,7 @@
 import { AD_TRACES, type AdAnswer, type AdSource, type AdTraces } from '../shared/ad-traces.ts';
 
 const PAUSE_MS = 50;
-/** The most names in one message: a page may hold anything. */
+/** Limit of names per message: a page may contain anything. */
 const MOST = 5000;
 const LONGEST = 500;
 
@@ -13,13 +13,13 @@ export function hideAds(): void {
   if (!/^https?:$/.test(location.protocol)) return;
   const sheet = new CSSStyleSheet();
   const asked = new Set<string>();
-  /** The boxes of each source that may have been refused. */
+  /** Boxes by source, for requests that may have been blocked. */
   let boxes = new Map<string, Set<AdBox>>();
-  /** The style that hidden elements had before. */
+  /** The original style of hidden elements. */
   const hidden = new WeakMap<Element, string>();
   let traces = noTraces();
   let fresh = new Set<Element>();
-  /** Elements that have got another class, id or source since they were judged. */
+  /** Elements whose class, id, or source has changed since the last check. */
   let changed = new Set<Element>();
   let waits = false;
 
@@ -41,7 +41,7 @@ export function hideAds(): void {
     if (!hidden.has(box)) hidden.set(box, box.style.display);
     box.style.setProperty('display', 'none', 'important');
   };
-  /** Shows a box again once the page has put something else into it. */
+  /** Shows a box again after the page has put something else into it. */
   const showAgain = (box: Element) => {
     const before = hidden.get(box);
     if (before !== undefined) (box as AdBox).style.display = before;
@@ -70,7 +70,7 @@ export function hideAds(): void {
   const lookThrough = () => {
     waits = false;
     for (const element of fresh) {
-      if (element.parentElement && fresh.has(element.parentElement)) continue; // judged with its parent
+      if (element.parentElement && fresh.has(element.parentElement)) continue; // checked along with its parent
       look(element);
       for (const inner of element.querySelectorAll('[id], [class], a[href], iframe')) look(inner);
     }

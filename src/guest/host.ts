@@ -8,18 +8,18 @@ import type { PageHost } from '../shared/quib-host.ts';
 
 declare global {
   var quibSend: ((text: string) => void) | undefined;
-  /** The main process calls these. */
+  /** Called by the main process. */
   var quibReceive: (text: string, isPacked?: boolean) => void;
   var quibConnect: (write?: (text: string) => void) => void;
-  /** Opens a socket and answers whether it is open; null: there is none. Only in documents that can have a socket (scripts/lane.ts). */
+  /** Opens a socket and resolves to whether it is open; null: there is none. Only in documents that can have a socket (scripts/lane.ts). */
   var quibWiden: ((address: string | null) => Promise<boolean>) | undefined;
 }
 
-/** Passes on what the page's own world says. */
+/** Forwards messages from the page's own world. */
 export type Voice = {
   invoke(channel: string, args: unknown[], plea: Plea): Promise<unknown>;
   send(channel: string, args: unknown[], plea: Plea): void;
-  /** Hears what the main process tells the page's own world. */
+  /** Receives what the main process tells the page's own world. */
   hearForPage(listener: (channel: string, args: unknown[]) => void): void;
   tellPage(channel: string, args: unknown[]): void;
 };
@@ -27,7 +27,7 @@ export type Voice = {
 const perDocument: (() => void)[] = [];
 let lastDocument = document;
 
-/** Now, and again when the blank document of a new frame gives way to one of its site: window and scripts stay then. */
+/** Runs now, and again when a new frame's blank document is replaced by one of its site, since window and scripts are then reused. */
 export function forEachDocument(run: () => void): void {
   perDocument.push(run);
   run();
@@ -38,9 +38,9 @@ export function installHost(): Voice | null {
   const early: string[] = [];
   let write = (text: string): void => {
     early.push(text);
-    connect(); // the way may be there already, while the main process can tell us nothing
+    connect(); // the road may already exist, although the main process can't tell us yet
   };
-  // Only documents with much to say gain by packing; for all others it takes longer.
+  // Packing only pays off in documents that send a lot; elsewhere it is slower.
   const { host, voice, receive } = makeHost((message) =>
     write((globalThis.quibWiden ? pack : JSON.stringify)(message)),
   );
@@ -62,7 +62,7 @@ export function installHost(): Voice | null {
   return voice;
 }
 
-/** Long texts come deflated, and what follows one waits for it. */
+/** Long texts arrive compressed, and later messages wait for them. */
 function unpacking(take: (text: string) => void): (text: string, isPacked?: boolean) => void {
   let last: Promise<void> | null = null;
   return (text, isPacked = false) => {

@@ -8,13 +8,13 @@ import { report } from './report.ts';
 import { keepTypedOrder, noteTyped, takeTypedSince } from './typed-order.ts';
 
 /**
- * Keys with Ctrl that would make the engine's own window do something. The page may still use them. "0" is not among them: should the wheel
- * have zoomed the whole window, it has its size back with that.
+ * Ctrl shortcuts of the engine's own window, which we suppress after the page has had them. "0" is missing on purpose: if the wheel ever
+ * zooms the whole window, it resets that.
  */
 const ENGINE_KEYS = new Set([...'nosuhegqjptwrfd+=-123456789', 'tab', 'f4', 'f5', 'pageup', 'pagedown']);
-/** Further ones with Ctrl and Shift; without Shift they edit text. */
+/** More of them with Ctrl+Shift; without Shift, these keys edit text. */
 const ENGINE_SHIFT_KEYS = new Set(['a', 'b', 'c', 'i', 'delete']);
-/** With Alt they open a menu of the engine's own, in which one could uninstall the browser. */
+/** With Alt, they open the engine's own menu, where the browser could be uninstalled. */
 const ENGINE_ALT_KEYS = new Set(['e', 'f']);
 const ENGINE_PLAIN_KEYS = new Set([
   'f1',
@@ -35,21 +35,21 @@ const ENGINE_PLAIN_KEYS = new Set([
 const CONTROLS =
   'button, input, select, textarea, summary, label, [role=button], [role=menuitem], [role=tab], [role=checkbox], [role=switch], [role=link], [contenteditable]';
 
-/** Even on a busy machine the keyboard takes no longer to move on, so keys are passed on for this long. */
+/** How long keys are passed on: even on a busy machine, the focus moves within this time. */
 const TYPES_AHEAD_MS = 5000;
 
-/** A key of the browser that is heard later counts no more: the page was hanging, and the user has long gone on. */
+/** A browser shortcut that arrives later is ignored: the page was hanging, and the user has long moved on. */
 const LATE_MS = 1000;
 
 const isMac = navigator.platform.startsWith('Mac');
 
-/** Pixels that one notch of a wheel scrolls at least; touchpads send many small ones. */
+/** The least that one notch of a wheel scrolls, in pixels; touchpads send many small steps. */
 const WHEEL_NOTCH = 50;
 
-/** A field in the start page. What is written there is for the browser's own field, which knows addresses and has suggestions. */
+/** A field on the start page whose text goes to the browser's own field, which understands addresses and has suggestions. */
 const ADDRESS_FIELD = 'input[data-address-field]';
 
-/** `windowKeys`: Ctrl+N opens a window, also where the browser's other shortcuts are not heard here. */
+/** `windowKeys`: Ctrl+N opens a window, even where the browser's other shortcuts are off. */
 export function reportInput({
   shortcuts,
   windowKeys = shortcuts,
@@ -61,14 +61,14 @@ export function reportInput({
 }): void {
   const first = { capture: true, passive: false } as const;
   /**
-   * Since when what is typed here is for another place, such as the address field or another tab; 0 while it is for this page. Until the
-   * keyboard has moved, letters may still arrive here, and once more when the engine moves it back and forth. We are told once it is this
-   * page's turn again, and get back the letters that came too late.
+   * Since when typing here has been meant for another place, such as the address field or another tab; 0 while it is meant for this page.
+   * Until the focus has moved, letters may still arrive here, and again if the engine moves it back and forth. We are told when it is this
+   * page's turn again, and get back letters that arrived too late.
    */
   let awaySince = 0;
-  /** When somebody pressed the mouse in this document last. */
+  /** Time of the last mouse press in this document. */
   let pressed = 0;
-  /** A shortcut was heard too late. Keys pressed before this time were meant for what the shortcut would have shown, and do nothing. */
+  /** Set when a shortcut arrives too late. Earlier keys were meant for what it would have opened, and are ignored. */
   let deafUntil = 0;
   const isLate = ({ timeStamp }: Event) => performance.now() - timeStamp > LATE_MS;
   const isVoid = (event: KeyboardEvent) => isLate(event) && !wasKept(event);
@@ -77,7 +77,7 @@ export function reportInput({
     report('quib:shortcut', 'focus-omni', time(event));
     awaySince = time(event);
   };
-  // Text that came without a key for each letter: pasted by mouse, dragged there, or put together from several keys.
+  // Text that was not typed key by key: pasted with the mouse, dropped, or composed from several keys.
   addEventListener('input', (event) => {
     const field = event.target as HTMLInputElement;
     if (!event.isTrusted || (event as InputEvent).isComposing || !isForAddress(event) || !field.value.trim()) return;
@@ -86,13 +86,13 @@ export function reportInput({
     field.value = '';
   });
   quibHost.on('quib:keep-keys', (closed) => {
-    // or the user has gone on to yet another place since
+    // otherwise the user has moved on to yet another place
     if (Number(closed) > pastTime(awaySince)) awaySince = 0;
   });
   quibHost.on('quib:send-keys', (since) => {
-    if (Number(since) < pastTime(pressed)) return; // the user has come back here since
+    if (Number(since) < pastTime(pressed)) return; // the user has returned here since then
     awaySince = Math.max(pastTime(awaySince), Number(since));
-    const own = Number(since) - sharedTime(0); // by this document's clock
+    const own = Number(since) - sharedTime(0); // converted to this document's clock
     for (const { key, time } of takeTypedSince(own)) report('quib:typed', { key, time: sharedTime(time) });
   });
   addEventListener(
@@ -100,7 +100,7 @@ export function reportInput({
     (event) => {
       removeEventListener('keydown', hearLast); // so that `hearLast` comes after the page's newer listeners
       addEventListener('keydown', hearLast);
-      if (!event.isTrusted || event.key === 'Unidentified') return; // "Unidentified" carries an editing command of ours
+      if (!event.isTrusted || event.key === 'Unidentified') return; // "Unidentified" carries one of our editing commands
       const { key, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, repeat } = event;
       if (control || meta || alt || /^(F\d+|Browser.+)$/.test(key)) hearWhereItEnds(event);
       const command = shortcuts ? keyToCommand(event) : null;
@@ -137,12 +137,12 @@ export function reportInput({
     },
     first,
   );
-  // Hears each key after all others, so that a page that uses the key has had it.
+  // Handles each key after all other listeners, so that the page can use it first.
   function hearLast(event: KeyboardEvent): void {
     const isLeft = shortcuts && event.isTrusted && !event.defaultPrevented && !isVoid(event);
     const command = isLeft ? (keyToCommand(event) ?? habitualCommand(event, isMac)) : null;
     if (command) {
-      if (command !== 'stop') event.preventDefault(); // Escape also closes what the page has open
+      if (command !== 'stop') event.preventDefault(); // Escape also closes whatever the page has open
       if (TAKES_KEYBOARD.has(command)) awaySince = time(event);
       report('quib:shortcut', command, time(event), wasKept(event));
     }
@@ -152,13 +152,13 @@ export function reportInput({
     const isEngines =
       (control ? ENGINE_KEYS : ENGINE_PLAIN_KEYS).has(key) ||
       (event.altKey && ENGINE_ALT_KEYS.has(key)) ||
-      (event.shiftKey && (control ? ENGINE_SHIFT_KEYS.has(key) : key === 'escape')); // Shift+Escape shows its own task manager
+      (event.shiftKey && (control ? ENGINE_SHIFT_KEYS.has(key) : key === 'escape')); // Shift+Escape opens the engine's task manager
     if (event.isTrusted && isEngines) event.preventDefault();
   }
 
   /**
-   * Many fields keep their keys from the rest of the page, though they do not use them all. The engine would carry out such a key: F5 loads
-   * the whole window anew, and all pages with it. So `hearLast` hears it from the element where it ends.
+   * Many fields stop all keys from bubbling, even those they do not use. The engine would then act on them: F5 reloads the whole window
+   * with all its pages. So `hearLast` also listens wherever the event stops.
    */
   function hearWhereItEnds(event: KeyboardEvent): void {
     const over = new AbortController();
@@ -180,13 +180,13 @@ export function reportInput({
     (event) => {
       if (!event.isTrusted) return;
       if (isNavigationButton(event)) return event.preventDefault();
-      awaySince = 0; // whoever presses here means this page again
+      awaySince = 0; // a click here means that typing is for this page again
       pressed = time(event);
       report('quib:input', 'mouseDown', { button: event.button, ...whatLiesThere(event) }, time(event));
     },
     first,
   );
-  // The engine leaves the keyboard where the drag began, and the next letter would replace what is still selected there.
+  // The engine leaves the focus where the drag started, and the next letter would replace the text still selected there.
   addEventListener(
     'drop',
     (event) => {
@@ -207,7 +207,7 @@ export function reportInput({
     },
     first,
   );
-  // Passive, or every touch scroll would wait for us.
+  // Passive, since every touch scroll would otherwise wait for us.
   addEventListener(
     'touchstart',
     (event) => {
@@ -225,7 +225,7 @@ export function reportInput({
   });
 }
 
-/** Frames that take the keyboard from each other without end would keep the window from everything else. */
+/** Frames that keep stealing the focus from each other would block the window. */
 const MOST_A_SECOND = 20;
 
 function reportFocus(): void {
@@ -243,14 +243,14 @@ function reportFocus(): void {
       }, 1000);
     report('quib:focus', focused);
   };
-  // A page can make such events itself, also one that nobody sees.
+  // Pages can fake these events, even hidden ones.
   addEventListener('focus', ({ isTrusted }) => isTrusted && tell(true));
   addEventListener('blur', ({ isTrusted }) => isTrusted && tell(false));
-  // The document before may have gone just as the keyboard left it, and told nobody.
+  // The previous document may have closed just as it lost the focus, without reporting it.
   if (document.hasFocus() || window.top === window) tell(document.hasFocus());
 }
 
-/** A page that was stopped before anything of it came has no element, and the engine gives keys to elements only. */
+/** A page that was stopped before anything arrived has no element, and the engine sends keys only to elements. */
 function hearKeysInEmptyPage(): void {
   const look = () => {
     if (document.readyState === 'complete' && !document.documentElement)
@@ -261,8 +261,8 @@ function hearKeysInEmptyPage(): void {
 }
 
 /**
- * The wheel with Ctrl counts as the keys that zoom; the engine would zoom the whole window. Pages scroll less smoothly while
- * somebody listens for the wheel, so nobody does until Ctrl is down.
+ * Treats Ctrl+wheel like the zoom keys; the engine would zoom the whole window. Wheel listeners make scrolling less smooth, so we add ours
+ * only while Ctrl is down.
  */
 function zoomByWheel(): void {
   let turned = 0;
@@ -278,7 +278,7 @@ function zoomByWheel(): void {
   };
   const start = () => addEventListener('wheel', turn, { passive: false });
   const stop = () => removeEventListener('wheel', turn);
-  quibHost.on('quib:control', start); // another document has the keyboard
+  quibHost.on('quib:control', start); // the focus is in another document, where Ctrl was pressed
   addEventListener(
     'keydown',
     ({ key }) => {
@@ -296,11 +296,11 @@ function zoomByWheel(): void {
   addEventListener('blur', stop);
 }
 
-/** Such a key may have been meant for a frame in the page, to which the keyboard is still on its way. */
+/** Whether the key may be meant for a frame in the page that is just getting the focus. */
 const isForNoField = (): boolean =>
   window.top === window && window.length > 0 && (document.activeElement ?? document.body) === document.body;
 
-/** When the event happened, by a clock that all documents share. */
+/** The event's time on a clock that all documents share. */
 const time = (event: Event): number => sharedTime(event.timeStamp);
 
 const isNavigationButton = ({ button }: MouseEvent): boolean => button === 3 || button === 4;
@@ -316,6 +316,6 @@ function whatLiesThere(event: Event): FoundLink {
   const isPressable =
     target instanceof Element &&
     (getComputedStyle(target).cursor === 'pointer' || // pages make buttons of anything
-      (target.localName.includes('-') && !target.shadowRoot)); // and nobody sees into some elements of theirs
+      (target.localName.includes('-') && !target.shadowRoot)); // and custom elements may have a closed shadow root
   return { on: isPressable ? 'control' : 'content' };
 }

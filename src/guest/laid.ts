@@ -5,18 +5,18 @@ import { throughDoor } from './door.ts';
 import { installHost } from './host.ts';
 
 declare global {
-  /** The document that has the script already. Only in worlds of our own. */
+  /** The document that already has the script. Only in our own worlds. */
   var quibLaidIn: Document | undefined;
 }
 
-/** Calls `run` in each document that the script is for, with the way to the main process. */
+/** Calls `run` in each document that the script is for, with its connection to the main process. */
 export function lay({ door, match, frames, isPageWorld }: Place, run: (host: PageHost) => void): void {
   const wanted = window.top === window ? match : frames;
   const fits = wanted === null ? null : new RegExp(wanted, 's');
   const isBlank = location.href.startsWith('about:');
   if (fits && !isBlank && !fits.test(location.href)) return;
   if (door === null) installHost();
-  const host = door === null ? quibHost : throughDoor(door); // before the page's first script, which could listen in
+  const host = door === null ? quibHost : throughDoor(door); // before the page's first script, which could eavesdrop
   const start = () => {
     if (fits && !fits.test(location.href)) return;
     if (!isPageWorld) {
@@ -29,7 +29,7 @@ export function lay({ door, match, frames, isPageWorld }: Place, run: (host: Pag
   if (fits && isBlank) whenReplaced(start);
 }
 
-/** A frame that the page has looked into while it was blank keeps its window for the next document of the site. */
+/** If the page accessed a frame while it was blank, the frame keeps its window for the site's next document. */
 function whenReplaced(start: () => void): void {
   const blank = document;
   addEventListener(

@@ -5,18 +5,18 @@
 import { LEAVE_QUESTION } from '../shared/guest-reports.ts';
 import { noteWriting, type Place, textOf, written } from './writing/written.ts';
 
-/** Where the page is to go: steps through its history, or an address. Nothing for a page that is closed or loaded anew. */
+/** The destination: steps through the history, or an address. Null if the page is closed or reloaded. */
 export type Way = number | string | null;
 
 declare global {
   var quibMinds: (way: Way) => boolean;
   var quibHoldsWork: () => boolean;
   var quibWouldMiss: (way: Way) => boolean;
-  /** Whether the page has heard of its end from us. Frames of one site find it in each other. */
+  /** Whether we have already sent the page its "beforeunload". Frames of the same site read this from each other. */
   var quibTold: boolean | undefined;
 }
 
-/** The engine's own event comes after ours all the same, and pages would do twice what they do at their end. */
+/** The engine still sends its own event after ours, and pages would run their handlers twice. */
 export function tellEndOnce(): void {
   addEventListener(
     'beforeunload',
@@ -34,7 +34,7 @@ export function guardWork(): void {
   globalThis.quibHoldsWork = () => wantsToStay() || hasFilledField();
   globalThis.quibWouldMiss = (way) => !staysHere(way) && (wantsToStay() || hasFilledForm());
   noteWriting();
-  // The frame has asked before it sends the page away. This is for links, forms and scripts of the page's own.
+  // The frame asks before it navigates the page. This covers the page's own links, forms, and scripts.
   navigation.addEventListener('navigate', (event) => {
     const { cancelable, defaultPrevented, destination, downloadRequest } = event;
     if (
@@ -49,13 +49,13 @@ export function guardWork(): void {
   });
 }
 
-/** Whether the page objects to being left. It may go right after that, so what stands in it is told first. */
+/** Whether the page objects to being left. It may close right afterwards, so typed text is reported first. */
 function wantsToStay(): boolean {
   globalThis.quibTellWriting?.();
   return objects(window);
 }
 
-/** Asks the page and the frames of its own site in it; others cannot be reached from here. */
+/** Asks the page and its same-site frames; others can't be reached from here. */
 function objects(view: Window): boolean {
   if (!view.navigator.userActivation.hasBeenActive) return false;
   (view as unknown as typeof globalThis).quibTold = true;
@@ -77,14 +77,14 @@ function objects(view: Window): boolean {
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
-/** Asked before the browser takes the page away by itself: most pages do not object, and yet somebody may have typed into them. */
+/** Checked before the browser discards a page on its own: most pages do not object, even if the user has typed something. */
 const hasFilledField = (): boolean =>
   texts().length > 0 ||
   [...document.querySelectorAll<Field>('input, textarea')].some(
     (field) => field.value !== field.defaultValue && field.checkVisibility(),
   );
 
-/** Worth a question when the page is led elsewhere or its window closes: nobody misses a search, a login or a word in a filter. */
+/** Whether to ask before navigating or closing the window: nobody misses a search, a login, or a word in a filter. */
 function hasFilledForm(): boolean {
   const missed = texts().filter(
     (place) => !place.matches(PASSING_FIELDS) && !place.closest('form')?.querySelector('[type=password]'),
@@ -96,7 +96,7 @@ const PASSING_FIELDS =
 const FORM_FIELDS = 3;
 const FORM_TEXT = 12;
 
-/** Where words of the user stand that would go with the page. Most editors of rich text send them off as one writes. */
+/** The places with the user's text that would be lost with the page. Most rich text editors upload it while the user types. */
 const texts = (): Place[] =>
   [...written()].flatMap(([place, before]) => {
     const text = place.matches('select, [type=checkbox], [type=radio]') ? '' : textOf(place);
@@ -105,18 +105,18 @@ const texts = (): Place[] =>
     return isMissed ? place : [];
   });
 
-/** Notes and drafts that the page has stored by itself are not lost with it. */
+/** Notes and drafts that the page has saved locally are not lost. */
 function isStored(text: string): boolean {
-  if (text.length < FORM_TEXT) return false; // such words may stand anywhere
+  if (text.length < FORM_TEXT) return false; // such short text could occur anywhere
   const quoted = JSON.stringify(text).slice(1, -1);
   try {
     return Object.values<string>(localStorage).some((value) => value.includes(quoted) || value.includes(text));
   } catch {
-    return false; // the page may store nothing
+    return false; // the page has no access to storage
   }
 }
 
-/** Steps within one document lose nothing. */
+/** Navigating within one document loses nothing. */
 function staysHere(way: Way): boolean {
   if (typeof way === 'number')
     return navigation.entries()[(navigation.currentEntry?.index ?? -1) + way]?.sameDocument === true;

@@ -13,7 +13,7 @@ export function offerNative(host: PageHost): void {
     subscribe(event: string, callback: (data: unknown) => void) {
       const own = subscribers.get(event) ?? new Set();
       subscribers.set(event, own.add(callback));
-      // Some events are told only to those who follow them, and the first one says how things stand.
+      // Some events are sent only to subscribers, and the first one reports the current state.
       if (own.size === 1) host.send('quibNative:follow', event, true);
       return () => {
         if (own.delete(callback) && own.size === 0) host.send('quibNative:follow', event, false);

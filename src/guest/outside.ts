@@ -8,7 +8,7 @@ export function keepOutside(): void {
     const { url } = event.destination;
     if (isForPages(url)) return;
     event.preventDefault();
-    // Meetings begin with a page that leads on by itself.
+    // Meeting links open a page that redirects without a click, so that is allowed once.
     if (!hasTold || navigator.userActivation.isActive) report('quib:outside', url);
     hasTold = true;
   });

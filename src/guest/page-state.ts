@@ -3,11 +3,11 @@ import { report } from './report.ts';
 import { whenRewritten } from './rewritten.ts';
 import { hearSent } from './sent.ts';
 
-/** Names and icons go into the tab's record and onto the disk, and a page may have some of megabytes. */
+/** Titles and icons are stored in the tab's record on disk, and a page's can be megabytes long. */
 const LONGEST_TITLE = 500;
 const LONGEST_ICON = 20_000;
 const MOST_ICONS = 20;
-/** A page that changes its title or icons in a loop would keep the window from everything else. */
+/** A page that changes its title or icons in a loop would block the window. */
 const PAUSE_MS = 100;
 
 /** `service` is the host name of the Quibnet service. */
@@ -43,7 +43,7 @@ export function reportPageState(service: string): void {
   if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', start, { once: true });
   else start();
   whenRewritten(start);
-  // A tab should have its name before a long page has ended.
+  // A tab should get its title before a long page has finished loading.
   const early = new MutationObserver(() => {
     if (!document.title) return;
     early.disconnect();
@@ -61,13 +61,13 @@ export function reportPageState(service: string): void {
   addEventListener('afterprint', ({ isTrusted }) => isTrusted && report('quib:printing', false));
 }
 
-/** The engine tells of refused pages, but not of refused frames within them. */
+/** The engine reports refused pages, but not refused frames within them. */
 export function reportRefusal(): void {
   const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   if (load?.responseStatus === 401) report('quib:refused');
 }
 
-/** Nothing else tells that a script of the page has signed somebody in or out. */
+/** The only sign that a script on the page has signed the user in or out. */
 function reportRequests(): void {
   let waiting = false;
   hearSent(() => {

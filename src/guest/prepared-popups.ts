@@ -6,7 +6,7 @@ import type { PageHost } from '../shared/quib-host.ts';
 import { standIn } from './stand-in.ts';
 
 const HERE = 'quib-here';
-/** A window in which our scripts have not said by then that they are there goes to its address all the same. */
+/** A popup in which our scripts have not reported by then goes to its address anyway. */
 const PATIENCE_MS = 2000;
 
 export function openPrepared(host: PageHost): void {
@@ -20,12 +20,12 @@ export function openPrepared(host: PageHost): void {
         const url = URL.parse(String(address), document.baseURI);
         const keepsWindow = address && url?.origin === origin && !/noopener|noreferrer/i.test(String(features));
         if (!keepsWindow) return open.apply(this, given);
-        host.send('popup:goes-to', url.href); // whoever judges the window, or opens a tab instead, wants to know
+        host.send('popup:goes-to', url.href); // needed to judge the popup, or to open a tab instead
         const popup = open.call(this, '', name, features);
         if (!popup) return popup;
         if (!isBlank(popup) || 'QuibNative' in popup) {
           host.send('popup:goes-to', null);
-          popup.location.href = url.href; // the window was there before
+          popup.location.href = url.href; // the window already existed
           return popup;
         }
         const go = () => {
@@ -43,7 +43,7 @@ export function openPrepared(host: PageHost): void {
     (event) => {
       const link = openingLink(event);
       if (!link) return;
-      // Last of all listeners, since the page may have other plans for the click.
+      // Runs after all other listeners, since the page may handle the click itself.
       const follow = (last: Event) => {
         if (last !== event || last.defaultPrevented) return;
         last.preventDefault();
@@ -55,7 +55,7 @@ export function openPrepared(host: PageHost): void {
   );
 }
 
-/** The link that a plain click opens in a window which can see this one. */
+/** The link, if a plain click on it opens a window that can access this one. */
 function openingLink(event: MouseEvent): HTMLAnchorElement | null {
   const link = event.composedPath().find((one) => one instanceof HTMLAnchorElement && one.href !== '');
   if (!(link instanceof HTMLAnchorElement) || link.origin !== origin || link.hasAttribute('download')) return null;

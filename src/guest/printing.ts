@@ -22,11 +22,11 @@ const framesIn = (root: Document | ShadowRoot): HTMLIFrameElement[] => [
   ...[...root.querySelectorAll('*')].flatMap(({ shadowRoot }) => (shadowRoot ? framesIn(shadowRoot) : [])),
 ];
 
-/** Frames of one site share a process, but not those that are kept apart, nor a PDF. */
+/** Whether the frame runs in another process: same-site frames share one, unless they are isolated or show a PDF. */
 function isStranger(frame: HTMLIFrameElement): boolean {
   if (frame.contentDocument) return frame.contentDocument.contentType === 'application/pdf';
   if (frame.hasAttribute('sandbox') && !frame.sandbox.contains('allow-same-origin')) return true;
   const [own, other] = [location.hostname, URL.parse(frame.src, document.baseURI)?.hostname ?? ''];
   const isWithin = (name: string, site: string) => name.endsWith(`.${site.replace(/^www\./, '')}`);
-  return own === other || !(isWithin(own, other) || isWithin(other, own)); // of one address and yet closed: it has failed or gone on
+  return own === other || !(isWithin(own, other) || isWithin(other, own)); // same address but not accessible: it has failed or navigated
 }

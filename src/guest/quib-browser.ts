@@ -13,7 +13,7 @@ function onContext(listener: (context: object) => void): () => void {
     try {
       listener({ embedded: true, theme: dark.matches ? 'dark' : 'light' });
     } catch {
-      // an error of the page's own listener is the page's own matter
+      // errors in the page's own listener are its own business
     }
   };
   tell();

@@ -19,11 +19,13 @@ type Filtered = ControlledFrame & {
   request: { createWebRequestInterceptor(options: InterceptorOptions): EventTarget };
 };
 /**
- * What a filter judges, for nothing else need wait for a window that may be busy: pages themselves or what belongs to them, and
- * only what goes to some hosts.
+ * What a filter checks, so that other requests need not wait for a window that may be busy: only pages or only their parts, and only
+ * certain hosts.
  */
 type Scope = { only?: 'pages' | 'parts'; hosts?: string[] };
-/** `next` is where the frame is going: that may end as a download, so it holds from the next document's first request on. */
+/**
+ * `next` is where the frame is navigating. That may turn out to be a download, so it only applies from the next document's first request.
+ */
 type Frame = { documentId: string | undefined; url: string; next: string };
 
 const PARTS = [
@@ -45,15 +47,15 @@ type Filter = { take(element: Element): void; end(): void };
 
 declare global {
   /**
-   * The filters that are on in this window. Whoever makes an element for a page gives it to them before it comes into the
-   * document: later, its first request might be faster (seen in Chromium 156).
+   * The active filters of this window. An element for a page must be given to them before it enters the document: after that, its first
+   * request might slip through (seen in Chromium 156).
    */
   var quibFilters: Map<number, Filter> | undefined;
-  /** What the frames of each element show. */
+  /** What each element's frames are showing. */
   var quibFrames: WeakMap<Element, Map<number, Frame>> | undefined;
 }
 
-/** `make` is called once for each time that the filter is switched on. */
+/** `make` is called each time the filter is switched on. */
 export function filterRequests({ id, partition, on }: FilterOrder, make: () => Judge, scope: Scope = {}): void {
   const filters = (globalThis.quibFilters ??= new Map());
   if (on === filters.has(id)) return;
@@ -83,8 +85,8 @@ export function filterRequests({ id, partition, on }: FilterOrder, make: () => J
 }
 
 /**
- * Shared by an element's filters, which follow each other when rules change: the first request of a page may be gone before the
- * engine knows of a new one (seen on a busy machine).
+ * Shared by an element's filters, which replace each other when rules change: a page's first request may be over before the engine knows
+ * about a new filter (seen on a busy machine).
  */
 const framesOf = (element: Filtered): Map<number, Frame> => {
   const all = (globalThis.quibFrames ??= new WeakMap());
@@ -106,7 +108,7 @@ function intercept(element: Filtered, judge: Judge, { only, hosts }: Scope): () 
   const decide = (event: Event) => {
     const { request, frameId: given, documentId, parentFrameId, parentDocumentId, redirect } = event as BeforeRequest;
     const { url, type } = request;
-    const frameId = parentFrameId < 0 ? 0 : given; // a new document's first requests may name its frame by another number
+    const frameId = parentFrameId < 0 ? 0 : given; // a new document's first requests may use a different number for its frame
     const isDocument = type === 'main-frame' || type === 'sub-frame';
     if (!isDocument) within(frameId, documentId);
     else if (frames.has(frameId)) frames.get(frameId)!.next = url;
@@ -143,7 +145,7 @@ function intercept(element: Filtered, judge: Judge, { only, hosts }: Scope): () 
 
 const TELL_MS = 250;
 
-/** Says on the element how many requests were refused or replaced: now and then, and before another page comes. */
+/** Reports on the element how many requests were blocked or replaced: at intervals, and before the next page. */
 function counter(element: Element) {
   let count = 0;
   const tell = () => {

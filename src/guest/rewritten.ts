@@ -7,8 +7,8 @@ import { REWRITTEN, WAY_AROUND, WRITING } from './stand-ins/rewriting.ts';
 
 declare global {
   /**
-   * The page's own world tells through this that the page writes itself anew. Only in the world of our scripts, where frames of one site
-   * find it in each other.
+   * The page's own world uses this to report that the page has rewritten itself. Only in our scripts' world, where same-site frames can
+   * reach each other's.
    */
   var quibWay: EventTarget | undefined;
 }
@@ -17,12 +17,12 @@ type Added = Parameters<EventTarget['addEventListener']>;
 
 const onRewritten: (() => void)[] = [];
 
-/** Runs each time that the page has written itself anew: for what went with the old elements, such as observers. */
+/** Calls `run` each time the page has rewritten itself, to restore what the old elements took with them, such as observers. */
 export function whenRewritten(run: () => void): void {
   onRewritten.push(run);
 }
 
-/** Keeps our listeners when the page writes itself anew. Runs before any other script of this world. */
+/** Restores our listeners when the page rewrites itself. Runs before any other script in this world. */
 export function keepListeners(): void {
   const addWindows = remember(window);
   let addDocuments = () => {};
@@ -31,7 +31,7 @@ export function keepListeners(): void {
     addDocuments();
   };
   addEventListener(REWRITTEN, ({ relatedTarget: way }: MouseEventInit) => {
-    if (!way || globalThis.quibWay) return; // our script was there before the page
+    if (!way || globalThis.quibWay) return; // our script was there before the page's
     way.addEventListener(REWRITTEN, listenAgain);
     way.addEventListener(WRITING, makeRoom);
     globalThis.quibWay = way;
@@ -39,8 +39,8 @@ export function keepListeners(): void {
   });
   forEachDocument(() => {
     addDocuments = remember(document);
-    // Some pages write with the engine's own function, which tells nobody. And what went with the old elements can only be made anew once
-    // the new ones are there.
+    // Some pages rewrite themselves through the engine's own function, which reports nothing. And whatever went with the old elements can
+    // only be restored once the new ones exist.
     new MutationObserver((changes) => {
       if (!changes.some(({ removedNodes }) => removedNodes.length > 0)) return;
       listenAgain();
@@ -50,18 +50,18 @@ export function keepListeners(): void {
   });
 }
 
-/** Sooner the page itself may put its elements there. */
+/** Any earlier, and the page might still add its own elements. */
 const EMPTY_MS = 100;
 let placeholder: Element | null = null;
 
-/** The engine gives keys to elements only, and a page may open its document long before it writes anything. */
+/** The engine sends keys only to elements, and a page may open its document long before writing to it. */
 function hearKeysWhileEmpty(): void {
   if (document.documentElement) return;
   placeholder = document.createElement('html');
   document.append(placeholder);
 }
 
-/** Beside an element that is there already the engine would write nothing. */
+/** The engine ignores writes while there is already an element. */
 function makeRoom(): void {
   placeholder?.remove();
   placeholder = null;
@@ -76,12 +76,12 @@ function waysAround(): EventTarget[] {
       if (quibWay) ways.push(quibWay);
     }
   } catch {
-    // from there on the frames are another site's
+    // from here on, the frames belong to another site
   }
   return ways;
 }
 
-/** Notes each listener that is added. Returns what adds all of them once more; the engine leaves out those that are still there. */
+/** Tracks a target's listeners. Returns a function that adds them all again; the engine ignores those that still exist. */
 function remember(target: EventTarget): () => void {
   const { addEventListener, removeEventListener } = EventTarget.prototype;
   let kept: Added[] = [];

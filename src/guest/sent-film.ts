@@ -6,12 +6,12 @@ import { allCandidates } from './peers.ts';
 
 export type SentFilm = { offer: unknown; connect(answer: unknown): Promise<void>; end(): void };
 
-/** What the floating picture shows of the player. `place` is null for what has no end, as a broadcast. */
+/** State of the player as shown in the floating picture. `place` is null for endless media such as broadcasts. */
 export type FilmState = { plays: boolean; place: Required<MediaPositionState> | null };
 
 const CHANGES = ['play', 'pause', 'seeked', 'durationchange', 'ratechange'];
 
-/** Rejects for films of other sites that do not share them, and for protected ones. */
+/** Rejects for protected videos, and for cross-origin ones that are not shared. */
 export async function sendFilm(video: HTMLVideoElement, ended: () => void = () => {}): Promise<SentFilm> {
   const stream = (video as unknown as { captureStream(): MediaStream }).captureStream();
   const [track] = stream.getVideoTracks();

@@ -7,7 +7,7 @@ import { REFUSED, type Sent } from '../shared/guest-wire.ts';
 import { SAME_PRESS_MS, sharedTime } from '../shared/press-time.ts';
 import { report } from './report.ts';
 
-/** Here `at` is of the document's own clock. Some is told twice. What is sent in the first moment may be missed. */
+/** Here, `at` uses the document's own clock. Some requests are reported twice, and early ones may be missed. */
 export function hearSent(hear: (sent: Sent) => void): void {
   new PerformanceObserver((list) => {
     for (const { initiatorType, startTime, responseStatus } of list.getEntries() as PerformanceResourceTiming[])
@@ -15,7 +15,7 @@ export function hearSent(hear: (sent: Sent) => void): void {
   }).observe({ type: 'resource' });
   quibHost.on('quib:sent', (told) => {
     const { at, isRefused } = told as Sent;
-    // The window's clock may be behind, and a page may send something at the very press.
+    // The window's clock may be behind, and a page may send a request at the very moment of the click.
     hear({ at: at - sharedTime(0) + SAME_PRESS_MS, isRefused });
   });
   report('quib:expects-sent');

@@ -5,7 +5,7 @@
 import { CHOSEN_SPEAKER } from '../shared/page-questions.ts';
 import { players } from './players.ts';
 
-/** Answers a function to call with each player that starts. */
+/** Returns a function to call with each player that starts. */
 export function followChosenSpeaker(): (player: HTMLMediaElement) => void {
   const given = new WeakMap<HTMLMediaElement, string>();
   let speaker: Promise<string> | null = null;
@@ -16,8 +16,8 @@ export function followChosenSpeaker(): (player: HTMLMediaElement) => void {
   };
   const route = async (player: HTMLMediaElement) => {
     speaker ??= quibHost.invoke(CHOSEN_SPEAKER).then(idOf);
-    const id = await speaker.catch(() => ''); // a page without TLS has no choice
-    // A speaker that the page itself has chosen holds.
+    const id = await speaker.catch(() => ''); // pages without TLS have no choice of speakers
+    // A speaker chosen by the page itself takes precedence.
     if (player.sinkId === undefined || player.sinkId !== (given.get(player) ?? '') || player.sinkId === id) return;
     given.set(player, id);
     await player.setSinkId(id).catch(() => given.delete(player));

@@ -12,10 +12,10 @@ const { get, set } = WeakMap.prototype;
 type AnyFunction = (...given: any[]) => any;
 type Method<Owner, Name extends keyof Owner> = Extract<Owner[Name], AnyFunction>;
 
-/** The engine's functions by what stands in for them; null before the first one. */
+/** The engine's functions, by their stand-ins; null until there is one. */
 let engines: WeakMap<object, AnyFunction> | null = null;
 
-/** Answers in place of a method, where the engine has it at all. `make` is handed the engine's own. */
+/** Replaces a method, if the engine has it at all. `make` receives the engine's own. */
 export function standIn<Owner extends object, Name extends keyof Owner>(
   owner: Owner,
   name: Name,
@@ -26,7 +26,7 @@ export function standIn<Owner extends object, Name extends keyof Owner>(
   replace(owner, name, 'value', make as (engine: AnyFunction) => AnyFunction);
 }
 
-/** Like `standIn`, for what is read like a value. */
+/** Like `standIn`, but for getters. */
 export function standInValue<Owner extends object, Name extends keyof Owner>(
   owner: Owner,
   name: Name,
@@ -37,7 +37,7 @@ export function standInValue<Owner extends object, Name extends keyof Owner>(
 
 type Watched = { Notification: Notification; MediaStream: MediaStream; MediaStreamTrackProcessor: object };
 
-/** `made` is told of each new object of one of the engine's classes, where the engine has the class at all. */
+/** Calls `made` with each new object of one of the engine's classes, if the engine has the class at all. */
 export function watchClass<Name extends keyof Watched>(
   name: Name,
   made: (one: Watched[Name], given: unknown[]) => void,
@@ -71,13 +71,13 @@ function replace(
 ): void {
   const place = getOwnPropertyDescriptor(owner, name);
   const engine = place?.[part] as AnyFunction | undefined;
-  if (!engine) return; // as in plain http pages
+  if (!engine) return; // in plain http pages, for example
   const own = make(engine);
   const proxy = new Proxy(
     engine,
     pure({
       apply(_: AnyFunction, self: unknown, given: unknown[]) {
-        if (part === 'get') apply(engine, self, given); // refuses what is no owner
+        if (part === 'get') apply(engine, self, given); // throws for invalid receivers, as the engine does
         return apply(own, self, given);
       },
     }),
@@ -86,7 +86,7 @@ function replace(
   defineProperty(owner, name, { ...place, [part]: proxy });
 }
 
-/** The text of a proxy has no name, unlike that of any function of the engine. */
+/** A proxy's `toString()` lacks the name, unlike that of the engine's functions. */
 function keepText(proxy: object, engine: AnyFunction): void {
   if (!engines) {
     engines = new WeakMap();
@@ -102,5 +102,7 @@ function keepText(proxy: object, engine: AnyFunction): void {
   apply(set, engines, [proxy, engine]);
 }
 
-/** A handler without a prototype. Otherwise the proxy would ask what a page has put into the prototype of all objects at each step. */
+/**
+ * A handler without a prototype. Otherwise, the proxy would look up its traps on `Object.prototype`, where a page could have put anything.
+ */
 const pure = <Handler extends object>(handler: Handler): Handler => ({ __proto__: null, ...handler });

@@ -17,14 +17,14 @@ export function subscriptionOf(
     toJSON: () => ({ endpoint, expirationTime: null, keys: { ...keys } }),
     unsubscribe,
   };
-  // Of the engine's own type, for pages that look. The type's members can only be read from the engine's objects, so ours lie over them.
+  // Has the engine's own type, for pages that check. The type's members can only be read on the engine's objects, so ours shadow them.
   const subscription = Object.create(globalThis.PushSubscription?.prototype ?? null);
   for (const [name, value] of Object.entries(members))
     Object.defineProperty(subscription, name, { value, enumerable: true, configurable: true });
   return subscription as PushSubscription;
 }
 
-/** The site's public key as text; sites hand it over as they like. */
+/** The site's public key as a string; sites pass it in various forms. */
 export function keyText(key: BufferSource | string | null | undefined): string {
   if (!key) return '';
   if (typeof key === 'string') return key.replace(/=+$/, '').replaceAll('+', '-').replaceAll('/', '_');

@@ -3,8 +3,9 @@ import { standIn } from './stand-in.ts';
 type Sound = { source: MediaStreamAudioSourceNode; out: GainNode; track: MediaStreamTrack };
 
 /**
- * Pages that work on the sound of a microphone, as against noise, keep doing so with another one. The engine binds a source node to
- * its track for good: so what the page connects to its node hangs on a node of ours, which gets the sound of whichever track counts.
+ * Lets pages that process a microphone's sound, for example to reduce noise, continue with another one. The engine binds a source node to
+ * its track permanently, so whatever the page connects to its node is attached to one of our nodes, which receives the current track's
+ * sound.
  */
 export function followSound(
   current: (track: MediaStreamTrack) => MediaStreamTrack,
@@ -13,7 +14,7 @@ export function followSound(
   const { AudioNode, GainNode, MediaStream, MediaStreamAudioSourceNode } = globalThis;
   const { connect, disconnect }: { connect(to: AudioNode): void; disconnect(): void } = AudioNode.prototype;
   const outs = new WeakMap<AudioNode, GainNode>();
-  /** Kept here, since pages keep none of their nodes and are heard all the same. */
+  /** Prevents garbage collection: pages keep no references to their nodes and still expect sound. */
   const sounds = new Set<Sound>();
 
   const sourceOf = ({ context }: AudioNode, track: MediaStreamTrack, out: GainNode) => {
@@ -50,7 +51,7 @@ export function followSound(
             },
         );
     },
-    /** Call once `next` counts in place of another track. */
+    /** Call this once `next` has replaced another track. */
     change(next: MediaStreamTrack) {
       for (const sound of sounds) {
         if (current(sound.track) !== next) continue;

@@ -9,16 +9,16 @@ import { followSound } from './switch-sound.ts';
 type Next = (old: MediaStreamTrack) => Promise<MediaStreamTrack | null>;
 export type Switcher = {
   follow(stream: MediaStream): void;
-  /** The devices that the page really has, whatever was chosen. */
+  /** The devices that the page is actually using, whatever was chosen. */
   used(): { kind: string; label: string }[];
-  /** `silent` when the next ones are made up, as the user wants to be neither seen nor heard. */
+  /** `silent` if the next tracks are fake, because the user wants to be neither seen nor heard. */
   change(kind: 'audio' | 'video', next: Next, silent?: boolean): Promise<void>;
 };
 
 const SAID = ['enabled', 'muted', 'readyState', 'label', 'contentHint'] as const;
 const DONE = ['stop', 'clone', 'getSettings', 'getConstraints', 'getCapabilities', 'applyConstraints'] as const;
 
-/** Call before the page's first script: later the page may have functions of its own by the same names. */
+/** Call this before the page's first script, which could define its own functions under the same names. */
 export function trackSwitcher(): Switcher {
   const live = new Set<MediaStreamTrack>();
   const recorded = new WeakSet<MediaStreamTrack>();
@@ -28,11 +28,12 @@ export function trackSwitcher(): Switcher {
   const instead = new WeakMap<MediaStreamTrack, MediaStreamTrack>();
   const recorders = new Set<MediaRecorder>();
   /**
-   * Old tracks of a recording, which would end with another track. Everywhere else they were replaced, and their devices stay for as long.
+   * Old tracks that a recording still uses, since it would end if they changed. Everywhere else they are replaced, but their devices stay
+   * in use until then.
    */
   const kept = new Set<MediaStreamTrack>();
   const silent = new WeakSet<MediaStreamTrack>();
-  /** Tracks whose pictures and sound the page takes out piece by piece, which the engine offers for one device only. */
+  /** Tracks that the page processes frame by frame, which the engine supports for one device only. */
   const processed = new WeakSet<MediaStreamTrack>();
   const { stop } = MediaStreamTrack.prototype;
   const { addTrack, removeTrack } = MediaStream.prototype;
@@ -47,7 +48,7 @@ export function trackSwitcher(): Switcher {
     return now as Value;
   };
   const sound = followSound(current, recorded);
-  /** Whoever hands over a track that was replaced means the one in its place. */
+  /** A page that passes in a replaced track means its replacement. */
   const wrap = (owner: object, name: string, before?: (self: never) => void) =>
     standIn(
       owner as Record<string, (...given: unknown[]) => unknown>,
@@ -120,7 +121,7 @@ export function trackSwitcher(): Switcher {
         configurable: true,
       });
     Object.defineProperties(next, {
-      id: { value: old.id, configurable: true }, // pages find tracks by their id
+      id: { value: old.id, configurable: true }, // pages identify tracks by id
       enabled: {
         get: () => enabled.get!.call(next),
         set(value) {
@@ -158,7 +159,7 @@ export function trackSwitcher(): Switcher {
     letGo();
     hush();
   };
-  /** Mutes a recording, too, when the page mutes the track. */
+  /** Mutes recordings as well when the page mutes the track. */
   const hush = () => {
     for (const old of kept) enabled.set!.call(old, current(old).enabled && !silent.has(current(old)));
   };
@@ -185,7 +186,7 @@ export function trackSwitcher(): Switcher {
       if (!found) continue;
       if (isSilent) silent.add(found);
       if (old.readyState === 'live') await replace(old, found);
-      else found.stop(); // the page has hung up meanwhile
+      else found.stop(); // the page has hung up in the meantime
     }
   };
 
@@ -207,7 +208,7 @@ export function trackSwitcher(): Switcher {
   return {
     follow,
     used: () => tracks().map((track) => ({ kind: track.kind, label: label.get!.call(track) })),
-    /** Changes happen one after the other: two choices in a moment would each replace the same track. */
+    /** Changes run one at a time: two in quick succession would both replace the same track. */
     change: (kind, next, isSilent = false) => (last = last.then(() => change(kind, next, isSilent))),
   };
 }

@@ -7,7 +7,7 @@ type Written =
   | { element: Element; name: string; original: string; translated: string };
 
 const BLOCKED = new Set('SCRIPT STYLE NOSCRIPT CODE PRE SVG MATH IFRAME FRAME CANVAS'.split(' '));
-/** The text in fields stays as it is; labels and hints are translated. */
+/** Text in fields stays as it is; labels and placeholders are translated. */
 const FIELDS = new Set(['TEXTAREA', 'INPUT', 'SELECT', 'OPTION']);
 const ATTRIBUTES = ['placeholder', 'title', 'aria-label'];
 const PRIVATE_FIELDS = new Set(['password', 'hidden', 'file', 'url', 'email']);
@@ -27,7 +27,7 @@ export class Translation {
   readonly #roots = new Set<ShadowRoot>();
   #observer: MutationObserver | null = null;
   #discovery: ReturnType<typeof setInterval> | undefined;
-  /** Changes are worked through one after another. */
+  /** Changes are processed one at a time. */
   #queue: Promise<void> = Promise.resolve();
   #isOver = false;
 
@@ -37,7 +37,7 @@ export class Translation {
     this.#translate = translate;
   }
 
-  /** Resolves when the texts that are there now have been gone through. Those that come meanwhile or later follow. */
+  /** Resolves when the current texts have been processed. Texts that appear later follow. */
   async run(): Promise<void> {
     const { body } = this.#document;
     this.#observer = new MutationObserver((changes) => this.#then(() => this.#follow(changes)));
@@ -50,7 +50,7 @@ export class Translation {
     this.#discovery = setInterval(() => this.#then(() => this.#discover()), DISCOVERY_MS);
   }
 
-  /** Puts the page's own words back, and answers for how many texts. Those that the page has changed meanwhile stay. */
+  /** Restores the original texts and returns how many. Texts that the page has changed since stay as they are. */
   undo(): number {
     this.#isOver = true;
     this.#observer?.disconnect();
@@ -144,7 +144,7 @@ export class Translation {
     this.#written.push({ element, name, original, translated });
   }
 
-  /** The text in the other language with the blanks around it, or null where it stays as it is. */
+  /** The translation with its surrounding whitespace, or null if the text stays as it is. */
   async #say(original: string, taken = () => {}): Promise<string | null> {
     const text = original.trim();
     if (!text || ADDRESS.test(text) || this.#isFull || this.characters + text.length > this.#limits.characters)
@@ -158,7 +158,7 @@ export class Translation {
   }
 }
 
-/** Code, drawings, and what the user writes. */
+/** Code, graphics, and text that the user is editing. */
 function isExcluded(element: Element): boolean {
   for (let at: Element | null = element; at; at = at.parentElement ?? hostOf(at)) {
     if (BLOCKED.has(at.tagName.toUpperCase()) || /^(?:true)?$/i.test(at.getAttribute('contenteditable') ?? 'no'))

@@ -4,15 +4,15 @@
  */
 import { type PageKey, passedOn, type TimedKey } from '../shared/page-key.ts';
 
-/** Longer than a letter is on its way. */
+/** Longer than a letter can be in flight. */
 const KEPT_MS = 3000;
 
 const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'AltGraph', 'CapsLock', 'Control', 'Alt', 'Meta']);
 
 type Letter = { key: PageKey; letter: string; time: number };
-/** The letters typed last, in the order in which they stand in the text. */
+/** The most recently typed letters, in text order. */
 let last: Letter[] = [];
-/** The letter that is just being pressed. Whoever else hears the key may keep it from the text. */
+/** The letter being pressed right now. Other listeners may still keep it out of the text. */
 let pressed: Letter | null = null;
 
 export function keepTypedOrder(): void {
@@ -21,8 +21,8 @@ export function keepTypedOrder(): void {
 }
 
 export function noteTyped(event: KeyboardEvent): void {
-  const time = event.timeStamp; // of the press, also for a letter that was passed on
-  if (MODIFIERS.has(event.key)) return; // it is on its way to a letter
+  const time = event.timeStamp; // when the key was pressed, even if the letter was passed on
+  if (MODIFIERS.has(event.key)) return; // part of typing the next letter
   const key = passedOn(event);
   pressed = key?.text && key.text !== '\r' ? { key, letter: key.text, time } : null;
   if (!pressed) last = [];
@@ -38,12 +38,12 @@ function putInOrder(event: InputEvent): void {
   const later = last.slice(place).map((typed) => typed.letter);
   if (later.length > 0 && insertBefore(later.join(''), letter)) {
     event.preventDefault();
-    event.stopImmediatePropagation(); // editors would insert it too
+    event.stopImmediatePropagation(); // otherwise, editors would insert it too
   }
   last.splice(place, 0, typed);
 }
 
-/** Takes letters out of the text again that were meant for another place: all since that time, as long as they stand before the caret. */
+/** Removes letters that were meant for another place: all since that time, provided they are right before the caret. */
 export function takeTypedSince(time: number): TimedKey[] {
   const first = last.findIndex((typed) => typed.time >= time);
   const taken = first < 0 ? [] : last.slice(first);
@@ -54,8 +54,7 @@ export function takeTypedSince(time: number): TimedKey[] {
 }
 
 /**
- * Puts a late letter before those that were typed. False when these do not stand before the caret: the page has made something else of
- * them.
+ * Inserts a late letter before the ones typed after it. Returns false if those are not right before the caret: the page has changed them.
  */
 function insertBefore(typed: string, letter: string): boolean {
   if (!selectBefore(typed)) return false;
@@ -66,12 +65,12 @@ function insertBefore(typed: string, letter: string): boolean {
   return true;
 }
 
-/** Selects what was typed last. False when something else stands before the caret. */
+/** Selects the text typed last. Returns false if something else is before the caret. */
 function selectBefore(typed: string): boolean {
   const selection = getSelection();
   if (selection?.type !== 'Caret') return false;
   for (const _ of typed) selection.modify('extend', 'backward', 'character');
-  const isThere = selection.toString().replaceAll('\u00a0', ' ') === typed; // editors keep a space at the end as such a one
-  if (!isThere) selection.modify('move', 'forward', 'character'); // back to its end
+  const isThere = selection.toString().replaceAll('\u00a0', ' ') === typed; // editors turn a trailing space into a non-breaking one
+  if (!isThere) selection.modify('move', 'forward', 'character'); // back to the caret
   return isThere;
 }

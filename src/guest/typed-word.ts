@@ -25,7 +25,7 @@ export function typedWord(): TypedWord | null {
   return { word, before: text.slice(Math.max(0, start - AROUND), start), after: text.slice(end, end + AROUND) };
 }
 
-/** Puts another word where the last one was found, as if it had been typed: it can be undone, and the page hears of it. */
+/** Replaces the word that was last found, as if the user had typed it: it can be undone, and the page is notified. */
 export function replaceTypedWords(): void {
   quibHost.on('quib:replace-word', (word) => {
     last?.();

@@ -1,7 +1,7 @@
 /** What the project apps call on the window around them. Each member is one call; what has no answer rejects. */
 import type { PageHost } from '../shared/quib-host.ts';
 
-/** `hasWindow`: the page has a window for itself, and may do with it what people do. */
+/** `hasWindow`: the page has its own window and may control it as a user would. */
 export function offerWindowApi({ invoke, on }: PageHost, { hasWindow = false } = {}): void {
   const call =
     (channel: string, ...names: string[]) =>

@@ -16,7 +16,7 @@ export function noteFrom(title: unknown, options?: Options): WorkerNote {
   };
 }
 
-/** An object of the engine's own type. The type's members can only be read from the engine's objects, so ours lie over them. */
+/** An object of the engine's own type. The type's members can only be read on the engine's objects, so ours shadow them. */
 export function noticeOf({ id: _, ...note }: WorkerNote, close: () => void): Notification {
   const notice = Object.create(Notification.prototype);
   for (const [name, value] of Object.entries({ ...note, close, onclick: null }))

@@ -8,13 +8,13 @@ export type Sender = {
   /** `origin` is "null" for documents without one, such as sandboxed frames, whatever their address. */
   frame: { url: string; origin: string; top: boolean };
   /**
-   * The very document that spoke: the way back to it alone, into the world that spoke, which resolves once it has heard, and when it is
-   * gone.
+   * The document that sent the message. `tell` replies to it alone, in the same world, and resolves once the reply has arrived; `gone`
+   * aborts when the document does.
    */
   document: { tell(channel: string, ...args: unknown[]): unknown; gone: AbortSignal };
-  /** The message comes from a world apart (see `ApartWorld`). `run` runs code in that world. */
+  /** Set if the message comes from a separate world (see `ApartWorld`). `run` runs code in that world. */
   apart?: { world: string; run(code: string): Promise<void> } | undefined;
-  /** The message comes from a page's own world: from a script of ours there or from the page itself, which nobody can tell apart. */
+  /** Set if the message comes from a page's own world: from one of our scripts there or from the page itself, which can't be told apart. */
   plea?: Plea | undefined;
 };
 
@@ -29,20 +29,20 @@ export type Sender = {
 export type Access = 'chrome' | 'guest' | 'any' | 'apart' | ((sender: Sender) => boolean) | PageAccess;
 
 export type PageAccess = {
-  /** Whose pages; "all" for every site and every frame in it. */
+  /** Which pages may call; "all" means every site and every frame in it. */
   pages: 'all' | ((sender: Sender) => boolean);
-  /** Only while a click or a key press of the user is fresh. */
+  /** Only shortly after a click or key press by the user. */
   pressed?: true;
-  /** Only where the documents around the page let it use this feature. */
+  /** Only if the surrounding documents allow the page to use this feature. */
   feature?: GuardedFeature;
 };
 
 export interface Channels {
   /**
-   * Answers requests; a second handler for the same channel throws. A refused or unknown caller's request is rejected. What a handler
-   * throws reaches the page as an error with the same message and, where it has one, the same `code`.
+   * Answers requests; a second handler for the same channel throws. Requests from refused or unknown callers are rejected. Errors thrown by
+   * the handler reach the page with the same message and, if they have one, the same `code`.
    */
   handle(channel: string, access: Access, answer: (sender: Sender, ...args: unknown[]) => unknown): Unlisten;
-  /** Hears one-way messages; any number of listeners. */
+  /** Receives one-way messages; any number of listeners. */
   listen(channel: string, access: Access, listener: (sender: Sender, ...args: unknown[]) => void): Unlisten;
 }

@@ -10,8 +10,8 @@ import type { Point, Rect, Window } from './window.ts';
 export type ContentsKind = 'chrome' | 'guest' | 'popup' | 'small' | 'hidden';
 
 /**
- * Numbered script worlds. The page's own is 0; scripts of different numbers do not see each other. Every page has the world of
- * our own scripts, `OWN_WORLD`, already; each further one costs it time and memory.
+ * Numbered script worlds. 0 is the page's own; scripts in different worlds can't see each other. Every page already has the world of our
+ * own scripts, `OWN_WORLD`; each additional one costs time and memory.
  */
 export const OWN_WORLD = -1;
 export const PAGE_WORLD = 0;
@@ -22,16 +22,16 @@ export type NavigationStart = {
   mainFrame: boolean;
   sameDocument: boolean;
   byPage: boolean;
-  /** The navigation sends a form, for the first time or again. */
+  /** The navigation submits a form, for the first time or again. */
   sendsForm?: boolean;
-  /** The engine goes back or forward to a page that it still has in its history. */
+  /** The engine goes back or forward to a page that is still in its history. */
   isStep?: boolean;
 };
 export type Committed = {
   url: string;
   sameDocument: boolean;
   mainFrame: boolean;
-  /** Loaded anew for a step in the history, so that it stands at its top. */
+  /** Reloaded for a step in the history, so the page starts at the top. */
   remembered?: boolean;
   /** The type of a new document in the main frame. */
   mimeType?: string;
@@ -41,7 +41,7 @@ export type ResponseHead = {
   status: number;
   statusText: string;
   mimeType: string;
-  /** The name of a PDF file, when its server gives one: any text at all. */
+  /** The name of a PDF file if its server provides one. It may contain any text. */
   fileName?: string;
 };
 export type ConsoleLine = {
@@ -65,7 +65,7 @@ export type ContextMenu = {
   editFlags: { canCut: boolean; canCopy: boolean; canPaste: boolean };
   editable: boolean;
   selectionText: string;
-  /** The word that the menu is called for, in a text that is being written. */
+  /** The word that the menu was opened on, in editable text. */
   typed: TypedWord | null;
   formControlType: string;
   menuSourceType: 'mouse' | 'keyboard' | 'touch';
@@ -73,7 +73,7 @@ export type ContextMenu = {
 
 export type KeyPress = { key: string; meta: boolean; control: boolean; shift: boolean; alt: boolean; repeat: boolean };
 
-/** Something the user did in the page. Only events that the engine vouches for are reported. */
+/** Something the user did in the page. Includes only events that the engine marks as trusted. */
 export type UserInput = {
   type: 'mouseDown' | 'keyDown' | 'touchStart';
   button?: number;
@@ -88,7 +88,7 @@ export type OpenRequest = {
   disposition: 'foreground-tab' | 'background-tab' | 'new-window' | 'popup';
   width: number;
   height: number;
-  /** The report follows a press that only the engine has seen: our script comes a moment late to a frame that may run none of its own. */
+  /** The request follows a user gesture that only the engine saw: our script may reach a frame without scripts of its own a moment late. */
   pressed?: boolean;
 };
 export type OpenVerdict = 'deny' | 'popup';
@@ -99,9 +99,9 @@ export type ContentsEvents = {
   'navigation-start': [NavigationStart];
   redirect: [{ url: string; mainFrame: boolean }];
   committed: [Committed];
-  /** What the server answered for the main document. Comes after "committed", and late from a busy page. */
+  /** The server's response for the main document. Emitted after "committed", and late if the page is busy. */
   response: [ResponseHead];
-  /** A document has come, in the page or in a frame of it, and has these worlds apart (see `ApartWorld`). */
+  /** The page or one of its frames has a new document, with these separate worlds (see `ApartWorld`). */
   'worlds-apart': [{ url: string; worlds: string[] }];
   'dom-ready': [];
   'finished-load': [];
@@ -111,76 +111,76 @@ export type ContentsEvents = {
   console: [ConsoleLine];
   'context-menu': [ContextMenu];
   input: [UserInput];
-  /** Somebody has let go in the page what they dragged, and means it with what they type next. */
+  /** The user dropped something into the page, so what they type next is meant for it. */
   dropped: [];
-  /** Somebody has written in the document at hand, or in a frame of it. */
+  /** The user has typed in the current document or one of its frames. */
   written: [];
-  /** A press of the user led to an address that no page can show, such as a mail. The page stays. */
+  /** The user clicked something that led to an address no page can show, such as an email address. The page stays. */
   outside: [string];
   focus: [];
-  /** A search has been through the page and its frames: whether there is a match. Also true when a new document comes. */
+  /** Whether a search of the page and its frames found a match. Emitted again with true when a new document loads. */
   found: [boolean];
   audible: [boolean];
-  /** A player in the page, or in a frame of it, has started, or the last one has stopped. */
+  /** The first player in the page or its frames has started, or the last one has stopped. */
   playing: [boolean];
-  /** So many more of the page's requests were refused or replaced by a filter of its session. */
+  /** How many more of the page's requests were blocked or replaced by a filter of its session. */
   filtered: [number];
-  /** The page's tab was picked, or another one. */
+  /** The page's tab was selected or deselected. */
   shown: [boolean];
   fullscreen: [boolean];
-  /** The print dialog has opened or closed. Until it closes the page does not answer. */
+  /** The print dialog has opened or closed. While it is open, the page does not respond. */
   printing: [boolean];
-  /** The page has given no sign of life for a while. Told of windows' own pages, and of guests in sight. */
+  /** The page has not responded for a while. Emitted for windows' own pages and visible guests. */
   unresponsive: [];
-  /** A page that seemed to hang has answered after all. */
+  /** A page that seemed hung has responded after all. */
   responsive: [];
-  /** Its script has been ended, since it hung, and it is loaded anew. */
+  /** The page's script was terminated because it hung, and the page is reloading. */
   interrupted: [];
   gone: [{ reason: 'crashed' | 'killed' | 'clean-exit' }];
   destroyed: [];
 };
 
 export interface Contents extends Source<ContentsEvents> {
-  /** Positive, unique for the life of the process, the same number the chrome page knows the guest by. */
+  /** Positive and unique for the life of the process; the chrome page uses the same number for the guest. */
   readonly id: number;
-  /** The user has clicked or typed in the document at hand, which may have something to lose. Told of guests only. */
+  /** The user has clicked or typed in the current document, which may have something to lose. Guests only. */
   readonly touched: boolean;
   readonly kind: ContentsKind;
   readonly session: Session;
-  /** The window that shows this page: a guest's or popup's is the shell window that holds it. */
+  /** The window that shows this page; for a guest or popup, the shell window that contains it. */
   readonly window: Window | null;
   /** The page that opened a popup. */
   readonly opener: Contents | null;
 
   readonly url: string;
-  /** The address that the user or we have asked for last. An address to which the page itself leads never stands here. */
+  /** The address that the user or we requested last, never one that the page itself navigated to. */
   readonly wanted: string;
   readonly title: string;
   readonly loading: boolean;
   readonly audible: boolean;
   readonly focused: boolean;
-  /** The page has a place in its window now, where the user can see what a question is about. */
+  /** The page is visible in its window, so the user can see what a prompt is about. */
   readonly shown: boolean;
-  /** The page's tab was closed and may come back. Until then the page stands still. */
+  /** The page's tab was closed but may come back. Until then the page is frozen. */
   readonly resting: boolean;
   readonly destroyed: boolean;
   readonly canGoBack: boolean;
   readonly canGoForward: boolean;
 
   /**
-   * For questions that a page must not be able to ask without end: true for a page in sight, once for each press of the user. The channel
-   * has to see that there was a press at all.
+   * Limits prompts that a page could otherwise repeat endlessly: true once per user gesture, if the page is visible. The channel has to
+   * check that there was a gesture at all.
    */
   takePress(): boolean;
 
-  /** The addresses of all documents that the page shows now: its own, and those of frames in it. */
+  /** The addresses of all documents in the page: its own and those of its frames. */
   documentUrls(): string[];
 
-  /** The main frame's address asked of the page itself, for checks before and after a wait. */
+  /** The main frame's address as reported by the page itself, for checks before and after a wait. */
   currentUrl(): Promise<string>;
   load(url: string): Promise<void>;
   reload(options?: { ignoreCache?: boolean }): void;
-  /** Ends the script that keeps it from answering, and loads it anew. */
+  /** Terminates the script that blocks the page, and reloads it. */
   interrupt(): void;
   back(): void;
   forward(): void;
@@ -189,8 +189,8 @@ export interface Contents extends Source<ContentsEvents> {
   show(): void;
 
   /**
-   * Runs a script in the main frame and resolves with its awaited result. `world` 0 is the page's own; `gesture` makes it
-   * count as a click. Rejects, never hangs, when the page navigates or goes away (see `isPageGone`).
+   * Runs a script in the main frame and resolves with its awaited result. `world` 0 is the page's own; `gesture` makes it count as a click.
+   * If the page navigates or closes, it rejects instead of hanging (see `isPageGone`).
    */
   run(script: string, options?: { world?: number; gesture?: boolean }): Promise<unknown>;
   /** Like `run`, for a script of `src/guest/scripts`. */
@@ -199,63 +199,63 @@ export interface Contents extends Source<ContentsEvents> {
     given: Parameters<PageScripts[Name]>,
     options?: { world?: number; gesture?: boolean },
   ): Promise<Awaited<ReturnType<PageScripts[Name]>>>;
-  /** For the document at hand, or with `always` for those to come as well. */
+  /** Applies to the current document, and with `always` to future ones as well. */
   insertStyle(css: string, options?: { always?: boolean }): Promise<Unlisten>;
   /**
-   * Reaches listeners that our own script in the page registered, in the order of the calls. Answers true when they have heard it;
-   * a document that is leaving or dying may not hear it any more.
+   * Sends to listeners of our own script in the page, in the order of the calls. Resolves to whether they received it; a document that is
+   * unloading or crashing may not.
    */
   send(channel: string, ...args: unknown[]): Promise<boolean>;
 
   /**
-   * To our scripts in the own world of the main document, where the page can hear it as well. `Sender.document` reaches the one
-   * document that has asked, whichever it is.
+   * Sends to our scripts in the main document's own world, where the page can listen too. To reach the document that sent a request,
+   * whichever it is, use `Sender.document`.
    */
   sendToPage(channel: string, ...args: unknown[]): Promise<boolean>;
 
-  /** Like `sendToPage`, for all documents of the page that are of this origin now, frames included. */
+  /** Like `sendToPage`, for all current documents of this origin in the page, including frames. */
   sendToOrigin(origin: string, channel: string, ...args: unknown[]): void;
 
-  /** Sends to the documents that have this world apart now (see `ApartWorld`), and to nobody else in them. */
+  /** Sends only to this separate world (see `ApartWorld`), in the documents that have it now. */
   sendApart(world: string, channel: string, ...args: unknown[]): void;
 
   setZoom(factor: number): void;
   setMuted(muted: boolean): void;
   edit(command: 'cut' | 'copy' | 'paste' | 'selectAll' | 'undo' | 'redo' | 'delete'): Promise<void>;
   insertText(text: string): Promise<void>;
-  /** As if by the user's mouse, at a point of the page as it lies now, in its own pixels. Reaches one out of sight as well. */
+  /** Clicks like the user's mouse, at a point in the visible part of the page, in its own pixels. Also works for hidden pages. */
   click(point: Point, button?: 'left' | 'right'): Promise<void>;
   capture(options?: { width?: number; rect?: Rect; format?: 'png' | 'jpeg'; quality?: number }): Promise<Picture>;
-  /** What the page has loaded from this address. Rejects when it has not, or no longer. */
+  /** What the page loaded from this address. Rejects if it did not, or no longer has it. */
   loaded(url: string): Promise<Uint8Array>;
   print(): Promise<void>;
   download(url: string): void;
   openDevTools(): Promise<void>;
-  /** The operating system's process id, or 0 while there is none. */
+  /** The operating system's process id, or 0 if there is none. */
   pid(): Promise<number>;
-  /** The last lines that the document at hand has written to its console. Nothing has to listen before. */
+  /** The last lines that the current document wrote to its console, even if nothing was listening. */
   consoleLines(): Promise<ConsoleLine[]>;
-  /** Looks into the page, for developers; the caller ends the look. Rejects when the page goes before. */
+  /** Inspects the page, for developers; the caller ends the inspection. Rejects if the page closes first. */
   inspect(): Promise<Inspection>;
 
-  /** Judges each window this page wants to open. Without a judge popups open. The last judge set holds. */
+  /** Approves or refuses each window that the page wants to open. Without a judge, popups open. The last one set applies. */
   setOpenPolicy(judge: (request: OpenRequest) => OpenVerdict, opened?: (popup: Contents) => void): void;
-  /** Judges each navigation that the page itself starts in its main frame; false keeps the page where it is. */
+  /** Approves or refuses each navigation that the page itself starts in its main frame; false cancels it. */
   setNavigationGuard(judge: ((url: string, redirect: boolean) => boolean) | null): void;
 }
 
 export interface ContentsRegistry extends Source<{ created: [Contents]; attached: [Contents] }> {
   byId(id: number): Contents | null;
   all(): Contents[];
-  /** A page that nobody sees, for work without a window. It lives until closed. */
+  /** A hidden page, for work without a window. It lives until closed. */
   createHidden(options: { session: Session; url?: string }): Promise<Contents>;
   /**
-   * A page of any session that lies over a part of another one, which is its opener. It goes with the document that was there, and
-   * can be closed before. Like a popup it is the user's to see and to type in.
+   * A page of any session, placed over part of another page, which is its opener. It closes with the opener's document, or earlier if
+   * requested. Like a popup, the user can see it and type in it.
    */
   createOver(page: Contents, options: { session: Session; url: string; place: PlaceOver }): PageOver;
 }
 
-/** In parts of the width and height of the page below, so that it fits at every zoom. */
+/** In fractions of the width and height of the page below, so that it fits at any zoom. */
 export type PlaceOver = Rect;
 export type PageOver = { contents: Contents; move(place: PlaceOver): void };

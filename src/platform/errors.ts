@@ -1,6 +1,6 @@
 /** Why something could not be done. Callers tell errors apart by these kinds, never by their words, which may change. */
 
-/** The page went away, or on to its next document, before it had answered. */
+/** The page was closed, or navigated to another document, before it answered. */
 export class PageGone extends Error {
   override name = 'PageGone';
 }
@@ -10,10 +10,10 @@ export class EngineGone extends PageGone {
   override name = 'EngineGone';
 }
 
-/** For failures that a user can do something about; the message is one sentence that can be shown as it is. */
+/** For failures that the user can fix; the message is one sentence that can be shown as it is. */
 export class EngineError extends Error {
   override name = 'EngineError';
 }
 
-/** Tells "the page went away meanwhile", which callers usually ignore, from a real error. */
+/** Distinguishes "the page is gone", which callers usually ignore, from a real error. */
 export const isPageGone = (error: unknown): error is PageGone => error instanceof PageGone;

@@ -38,7 +38,7 @@ export class Emitter<Events extends EventMap> implements Source<Events> {
     }
   }
 
-  /** Nobody hears anything any more. */
+  /** Removes all listeners. */
   silence(): void {
     this.#listeners.clear();
   }

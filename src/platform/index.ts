@@ -41,10 +41,10 @@ export interface Platform {
   readonly sessions: Sessions;
   readonly channels: Channels;
   readonly dialogs: Dialogs;
-  /** Opens one of the windows in `src/windows`: what holds more than a question. */
+  /** Opens one of the windows in `src/windows`, which hold more than a question. */
   readonly openWindow: OpenOwnWindow;
   readonly secrets: Secrets;
-  /** Null where the system has none, as on Linux. */
+  /** Null if the system has none, as on Linux. */
   readonly systemPasskeys: SystemPasskeys | null;
   readonly notifications: Notifications;
   readonly tray: Tray;
@@ -54,13 +54,13 @@ export interface Platform {
   readonly shortcuts: Shortcuts;
   readonly powerSaver: PowerSaver;
   readonly pictures: Pictures;
-  /** Starts an engine for pages that nobody sees. */
+  /** Starts an engine for hidden pages. */
   readonly openUnseen: OpenUnseen;
   readonly system: System;
-  /** An engine that ends by itself is started again and the windows come back with their pages; a lost one cannot be. */
+  /** If the engine ends on its own, it is restarted and the windows return with their pages; after "lost", it can't be. */
   readonly engine: Source<{ died: [{ reason: string }]; restarted: []; lost: [{ reason: string }] }>;
-  /** What the engine loads by itself later on, such as for protected films: by id, with title, status and version. */
+  /** What the engine downloads by itself later, for example for protected videos: by id, with title, status, and version. */
   components(): Promise<unknown>;
-  /** Ends the engine with all its processes. Safe to call more than once. */
+  /** Ends the engine and all its processes. Safe to call more than once. */
   dispose(): Promise<void>;
 }

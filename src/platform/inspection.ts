@@ -14,9 +14,9 @@ import type { Source } from './events.ts';
 export type InspectionEvents = {
   console: [ConsoleEntry];
   network: [NetworkEntry];
-  /** The document is no longer as it was told. */
+  /** The document differs from the one last returned. */
   changed: [];
-  /** The user has pointed at an element, which ends the picking. */
+  /** The user clicked an element, which ends picking. */
   picked: [nodeId: number];
   ended: [];
 };
@@ -24,13 +24,13 @@ export type Pointed = { nodeId?: number; selector?: string };
 
 export interface Inspection extends Source<InspectionEvents> {
   readonly ended: boolean;
-  /** The entries with a higher number than this one, also of a page that was there before. */
+  /** The entries with a higher number than this one, including those of an earlier page. */
   consoleSince(seq: number): ConsoleEntry[];
-  /** Requests of which something was heard later than this. */
+  /** Requests with news since this time. */
   networkSince(ts: number): NetworkEntry[];
   evaluate(expression: string, options: { awaitPromise: boolean; replMode: boolean }): Promise<Evaluated>;
   expand(valueId: string): Promise<SeenPart[]>;
-  /** The document down to `depth`, and further where nodes are `open`. */
+  /** The document down to `depth`, and deeper for nodes that are `open`. */
   document(depth: number, open: number[]): Promise<SeenNode>;
   element(pointed: Pointed): Promise<SeenElement>;
   highlight(nodeId: number | null): Promise<void>;

@@ -1,10 +1,10 @@
 import type { WindowContract } from '../shared/own-window.ts';
 import type { SmallWindowOptions, Window } from './window.ts';
 
-/** An open window of `src/windows`, seen from the main process. */
+/** An open window of `src/windows`, as seen from the main process. */
 export type OwnWindow<Contract extends WindowContract> = {
   readonly window: Window;
-  /** What the window answers; null when the user closes it. */
+  /** The window's answer; null if the user closes it. */
   readonly answer: Promise<Contract['answer'] | null>;
   on<Name extends keyof Contract['says'] & string>(
     name: Name,
@@ -12,7 +12,7 @@ export type OwnWindow<Contract extends WindowContract> = {
   ): void;
   say<Name extends keyof Contract['hears'] & string>(name: Name, ...details: Contract['hears'][Name]): void;
   close(answer?: Contract['answer']): void;
-  /** As high as its page says that it needs. */
+  /** Sets the height that its page needs. */
   fit(pixels: number, limits: { least: number; most: number }): void;
 };
 

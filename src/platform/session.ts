@@ -16,23 +16,23 @@ export type Cookie = {
   secure: boolean;
   httpOnly: boolean;
   sameSite: 'no_restriction' | 'lax' | 'strict' | 'unspecified';
-  /** Seconds since the epoch; absent for a cookie that ends with the session. */
+  /** Seconds since the epoch; absent for a session cookie. */
   expirationDate?: number;
-  /** Sent only while the site is embedded in one certain other site. */
+  /** Sent only while the site is embedded in one particular other site. */
   partitioned?: true;
 };
 export type CookieToSet = { url: string } & Partial<Cookie> & Pick<Cookie, 'name' | 'value'>;
 
-/** Works with and without a live page: the few cookies named in `mirrored` can always be read, others only while one lives. */
+/** Works with and without a live page: the few cookies named in `mirrored` can always be read, others only while a page is live. */
 export interface Cookies
   extends Source<{ changed: [{ cookie: Cookie; removed: boolean; cause: 'explicit' | 'overwrite' | 'expired' }] }> {
-  /** Quick with an address. A domain is looked for among all cookies, which takes a moment where there are thousands. */
+  /** Fast with a URL. A domain is searched for among all cookies, which takes a moment if there are thousands. */
   get(filter: { url?: string | readonly string[]; name?: string; domain?: string }): Promise<Cookie[]>;
   set(cookie: CookieToSet): Promise<void>;
-  /** Every cookie of that name which the address is sent, whatever domain and path it was set for. */
+  /** Removes every cookie with this name that would be sent to the address, whatever its domain and path. */
   remove(url: string, name: string): Promise<void>;
   clear(fits: (cookie: Cookie) => boolean): Promise<void>;
-  /** Takes out exactly these and puts those in, through a page that lives. What the engine does not take is left out. */
+  /** Removes exactly these cookies and sets those, through a live page. Cookies that the engine rejects are skipped. */
   exchange(gone: readonly Cookie[], next: readonly CookieToSet[]): Promise<void>;
 }
 
@@ -66,7 +66,7 @@ export type Certificate = {
 };
 export type CertificateProblem = { contents: Contents; url: string; error: string; certificate: Certificate };
 
-/** A server or a proxy wants a name and a password. */
+/** A server or proxy requires a name and password. */
 export type ServerLoginRequest = {
   contents: Contents;
   origin: string;
@@ -76,7 +76,7 @@ export type ServerLoginRequest = {
   forPage: boolean;
   /** The last answer was wrong. */
   again: boolean;
-  /** Aborted when the page has gone, or gone elsewhere: nobody waits for the answer any more. */
+  /** Aborts when the page closes or navigates, since the answer is then no longer needed. */
   signal: AbortSignal;
 };
 export type ServerLogin = { name: string; secret: string };
@@ -86,7 +86,7 @@ export type DisplayMediaRequest = { contents: Contents; origin: string; video: b
 /** The requesting page itself, one screen or window, or nothing. */
 export type DisplayMediaAnswer = 'this-tab' | { id: string; name: string } | null;
 
-/** What ended a download that nobody cancelled: the connection, the disk, the folder it was for, or the engine. */
+/** Why a download ended that nobody canceled: the connection, the disk, its folder, or the engine. */
 export type DownloadProblem = 'connection' | 'no-room' | 'folder' | 'engine';
 
 export type DownloadItem = Source<{
@@ -96,28 +96,30 @@ export type DownloadItem = Source<{
   readonly url: string;
   readonly suggestedName: string;
   /**
-   * The type by the file's name at first, and by its content as well from the first "updated" on. So look again then: nothing has reached
-   * its place yet.
+   * Based on the file's name at first, and from the first "updated" event on also on its content. Check again then: the file has not
+   * reached its destination yet.
    */
   readonly mimeType: string;
   readonly contents: Contents | null;
   readonly received: number;
   readonly total: number;
   readonly startedAt: number;
-  /** Where the file is to lie when it is complete, and then where it lies: the next free name. A download without a place is refused. */
+  /**
+   * Where the file should be saved; once complete, where it actually is, under the next free name. A download without a path is refused.
+   */
   savePath: string;
-  /** The place of the file when its first folder takes nothing. */
+  /** Used if the first folder does not accept the file. */
   otherPath: string;
-  /** Names that are taken, though nothing lies there yet. */
+  /** Names that are reserved although no such file exists yet. */
   isTaken?: ((path: string) => boolean) | undefined;
   readonly cancelled: boolean;
   /** Why the download was interrupted; known once it is done. */
   readonly problem: DownloadProblem | null;
-  /** In a "begins" listener: nothing is ever written at the save path. */
+  /** If called in a "begins" listener, nothing is ever written to the save path. */
   cancel(): void;
   /**
-   * In a "begins" listener: waits for the user's word while the bytes come already, and asks all listeners anew once the file is wanted.
-   * For what cannot be fetched a second time.
+   * In a "begins" listener: waits for the user's decision while the bytes already arrive, and calls all listeners again once the file is
+   * wanted. For content that can't be fetched a second time.
    */
   hold(wanted: Promise<boolean>): void;
 };
@@ -133,45 +135,45 @@ export type RequestInfo = {
 };
 export type RequestVerdict = { cancel: true } | { redirect: string } | { headers: Record<string, string> } | undefined;
 export type OwnFile = { path: string; size: number };
-/** A file goes to the page bit by bit, also in the parts that a film is asked for in; the status is then the platform's. */
+/** A file is streamed to the page, also in ranges if a video is requested that way; the platform then sets the status. */
 export type OwnAnswer = { status: number; headers: Record<string, string>; body: Uint8Array | string | OwnFile };
 
 export type StorageKind = 'cache' | 'localStorage' | 'indexedDB' | 'serviceWorkers';
 
 /**
- * A world for code that is not ours: whatever else runs in the page neither sees it nor is seen by it. Our script there goes first, and
- * then `code`, as it stands, in the same scope. What comes from there reaches only channels that are open to "apart".
+ * A separate world for code that is not ours: it is isolated from everything else that runs in the page. Our script runs there first,
+ * followed by `code`, unmodified, in the same scope. Its messages only reach channels that are open to "apart".
  */
 export type ApartWorld = { name: string; code?: string };
 
 export interface Session {
-  /** "" for the default identity, "persist:…" on disk, any other name in memory only. */
+  /** "" for the default identity, "persist:…" for storage on disk, any other name for memory only. */
   readonly partition: string;
   readonly persistent: boolean;
   readonly cookies: Cookies;
-  /** What its pages are told that the user likes; null: as the whole browser. */
+  /** The color scheme that its pages see; null: the same as the whole browser. */
   theme: 'light' | 'dark' | null;
-  /** The live pages of this session, in the order they came. */
+  /** The live pages of this session, in the order they were opened. */
   contents(): Contents[];
 
-  /** Each answers one kind of request; it may answer much later. Null goes back to the harmless default: refuse. */
+  /** Each handler answers one kind of request, possibly much later. Null restores the safe default: refuse. */
   onPermissionRequest(answer: ((request: PermissionRequest) => Promise<boolean> | boolean) | null): void;
-  /** What holds without a question. */
+  /** What applies without asking. */
   onPermissionCheck(answer: ((permission: PermissionName, origin: string) => SitePermState) | null): void;
   onCertificateError(answer: ((problem: CertificateProblem) => Promise<boolean> | boolean) | null): void;
-  /** Right answers hold until the engine ends. After null the server's own refusal is shown. */
+  /** Correct answers are remembered until the engine ends. After null, the server's own refusal is shown. */
   onServerLogin(answer: ((request: ServerLoginRequest) => Promise<ServerLogin | null>) | null): void;
   onDisplayMedia(answer: ((request: DisplayMediaRequest) => Promise<DisplayMediaAnswer>) | null): void;
   captureSources(options: { thumbnail?: { width: number; height: number } }): Promise<CaptureSource[]>;
 
-  /** Listeners run in order; `first` puts one in front. An item cancelled by one is still shown to the later ones. */
+  /** Listeners run in order; `first` adds one at the front. An item canceled by one is still passed to the later ones. */
   onDownload(listener: (item: DownloadItem) => void, options?: { first?: boolean }): Unlisten;
 
   /**
-   * Lays a script of `src/guest/scripts` into every document and frame to come, before its first script. It talks to the main
-   * process on channels of its choice, which the page can neither hear nor use. Each script costs every new tab time, so
-   * name the addresses that it is for: "*" and "?" stand for any text and sign. `frames` is the same for frames within a page, where
-   * that differs. In a world of ours it may come after a quick page's own scripts.
+   * Injects a script of `src/guest/scripts` into every future document and frame, before its first script. It talks to the main process on
+   * channels of its choice, which the page can neither read nor use. Each script slows down every new tab, so name the addresses it is for:
+   * "*" stands for any text and "?" for any character. `frames` does the same for frames within a page, if they differ. In one of our
+   * worlds, it may run after a fast page's own scripts.
    */
   addScript<Name extends LaidScript>(
     name: Name,
@@ -180,18 +182,18 @@ export interface Session {
   ): Unlisten;
 
   /**
-   * Judges all requests of the session's pages with a script of `src/guest/scripts`, which runs in the windows' own pages: a
-   * request waits for that page, not for the main process. Without a filter nothing is held. What shared workers and service
-   * workers fetch is not seen. `data` may be megabytes: the windows fetch it beside their other work, once for the same bytes. What
-   * is refused or replaced is told as "filtered" of its page.
+   * Filters all requests of the session's pages with a script of `src/guest/scripts` that runs in the windows' own pages, so requests wait
+   * for those pages, not for the main process. Without a filter, no request is paused. Requests by shared workers and service workers are
+   * not included. `data` may be megabytes: the windows fetch it in the background, and only once for the same bytes. Refused or replaced
+   * requests are reported by their page's "filtered" event.
    */
   filterRequests<Name extends FilterScript>(name: Name, given: GivenToFilter<Name>, data?: Uint8Array): Unlisten;
 
-  /** Holds matching requests until judged, so keep the patterns narrow: what matches none costs nothing. */
+  /** Pauses matching requests until a decision is made, so keep the patterns narrow: requests that match none cost nothing. */
   onRequest(patterns: string[], judge: (request: RequestInfo) => RequestVerdict): Unlisten;
   /**
-   * Answers every address below a prefix by ourselves, for example "quib-ext://name/"; null refuses. A page that may ask is held up a
-   * little with each request, so `pages` can name those that do.
+   * Serves every address below a prefix ourselves, for example "quib-ext://name/"; null refuses. Every request of an affected page is
+   * slowed down a little, so `pages` can limit which pages that is.
    */
   serve(
     prefix: string,
@@ -201,16 +203,16 @@ export interface Session {
       contents: Contents | null;
       /** The document of the page itself, not of a frame in it. */
       mainFrame: boolean;
-      /** The document that asks, or the one that a new document takes the place of. */
+      /** The document that sends the request, or the one that a new document replaces. */
       frameUrl: string;
     }) => OwnAnswer | null | Promise<OwnAnswer | null>,
     options?: { pages?: RegExp },
   ): Unlisten;
 
   /**
-   * Hands an event to the service worker that a site has for this address, also while none of its pages is open. Events begin in the
-   * order of the calls, and `order` is asked for then; none waits for the end of another. Resolves when the worker is done with it;
-   * with false where there is no such worker. `wished` hears it for a while longer.
+   * Sends an event to the site's service worker for this address, even if none of its pages is open. Events start in the order of the
+   * calls, which is when `order` is called; none waits for another to finish. Resolves when the worker has handled it, or to false if there
+   * is no such worker. `wished` is called for a while after that, too.
    */
   wakeWorker(
     scope: string,
@@ -219,8 +221,8 @@ export interface Session {
   ): Promise<boolean>;
 
   /**
-   * Everything of all sites, or what the options narrow it to. `kinds` names what goes of the given origins; "cache" empties
-   * the cache of loaded files for all of them, since the engine cannot do less.
+   * Clears everything for all sites, or what the options select. `kinds` selects what to delete for the given origins; "cache" empties the
+   * cache of loaded files for all sites, since the engine can't do less.
    */
   clearStorage(options?: {
     origins?: string[];
@@ -228,23 +230,23 @@ export interface Session {
     cache?: boolean;
     kinds?: StorageKind[];
   }): Promise<void>;
-  /** For a partition that nobody will use again: everything in it goes, its files too. */
+  /** For a partition that will not be used again: deletes everything in it, including its files. */
   forget(): Promise<void>;
 }
 
 export interface Sessions {
-  /** `Session.filterRequests` for the pages of all sessions, those to come included. */
+  /** `Session.filterRequests` for the pages of all sessions, including future ones. */
   filterRequests: Session['filterRequests'];
-  /** `Session.addScript` for the same. A script of one session may miss the first document of a tab while windows of several are open. */
+  /** `Session.addScript` for all sessions. One session's script may miss a tab's first document while windows of several are open. */
   addScript: Session['addScript'];
   /**
-   * The engine keeps public sites from every server on this machine. This one's pages may reach them until the result is called: all of
-   * them, so it is for the time in which one of ours works for it.
+   * The engine blocks public sites from all servers on this machine. This site's pages may reach them until the returned function is
+   * called: all of them, so only allow it while one of our servers is working for the site.
    */
   letReachThisMachine(origin: string): Unlisten;
-  /** Scripts in this site's pages learn the names of speakers, and may play there, until the result is called. */
+  /** Lets scripts in this site's pages see the names of speakers and play on them, until the returned function is called. */
   letNameSpeakers(origin: string): Unlisten;
-  /** One object per partition for the life of the process. */
+  /** Always the same object for a partition. */
   of(partition: string): Session;
   readonly default: Session;
 }

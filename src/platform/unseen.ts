@@ -2,7 +2,7 @@
 import type { PageScripts } from '../shared/page-scripts.ts';
 import type { Cookie, CookieToSet } from './session.ts';
 
-/** The page could not be shown. `address` is where it went wrong, which a redirect may have led to. */
+/** The page could not be shown. `address` is where it failed, possibly after a redirect. */
 export class UnseenLoadError extends Error {
   override name = 'UnseenLoadError';
   readonly address: string;
@@ -13,37 +13,37 @@ export class UnseenLoadError extends Error {
 }
 
 export interface UnseenPage {
-  /** Aborted when it has crashed or closed. What still waits for it fails then. */
+  /** Aborts when the page has crashed or closed. Pending calls then fail. */
   readonly gone: AbortSignal;
   address(): Promise<{ url: string; title: string }>;
   /** Resolves when everything in it is loaded. Rejects with an `UnseenLoadError`. */
   load(url: string): Promise<void>;
   stopLoading(): void;
-  /** Among the page's own scripts. A promise is waited for. */
+  /** Runs in the world of the page's own scripts. Promises are awaited. */
   run(expression: string): Promise<unknown>;
-  /** Runs one of our scripts in a world that the page does not see. */
+  /** Runs one of our scripts in a world that the page can't see. */
   call<Name extends keyof PageScripts>(
     name: Name,
     ...given: Parameters<PageScripts[Name]>
   ): Promise<Awaited<ReturnType<PageScripts[Name]>>>;
-  /** A picture of the page, a PNG file in Base64. */
+  /** A screenshot of the page, as a PNG file in Base64. */
   capture(): Promise<string>;
   close(): void;
 }
 
 /**
- * An engine without windows. All its pages have the same cookies, which end with it. It shows no boxes, opens no windows and keeps no
- * downloads.
+ * An engine without windows. All its pages share cookies, which are deleted when it ends. It shows no dialogs, opens no windows, and keeps
+ * no downloads.
  */
 export interface UnseenBrowser {
   readonly ended: Promise<string>;
-  /** `apart`: with cookies and storage of its own, which end with it. */
+  /** `apart`: with its own cookies and storage, deleted when it closes. */
   open(options?: { width: number; height: number; apart: boolean }): Promise<UnseenPage>;
   cookies(): Promise<Cookie[]>;
-  /** A cookie that has expired takes away the one of its name. */
+  /** An expired cookie deletes the one with its name. */
   setCookies(cookies: CookieToSet[]): Promise<void>;
   stop(): Promise<void>;
 }
 
-/** `proxy` is the port on this machine through which everything goes; null: its pages go where they like, this machine included. */
+/** `proxy` is the port on this machine that all traffic goes through; null: pages connect directly, also to this machine. */
 export type OpenUnseen = (options: { proxy: number | null }) => Promise<UnseenBrowser>;

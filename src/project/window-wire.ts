@@ -15,13 +15,13 @@ export type ThemePalette = {
 export type WindowState = {
   palette: ThemePalette;
   dark: boolean;
-  /** What is waited for, or why there is nothing to wait for any more. */
+  /** What we are waiting for, or why there is nothing left to wait for. */
   message: string;
   problem: string;
   canTryAgain: boolean;
-  /** The client's address, "" until the sidecar serves it. */
+  /** The client's address; "" until the sidecar serves it. */
   url: string;
-  /** The client has drawn something and takes the place of the message. */
+  /** The client has painted and replaces the message. */
   painted: boolean;
 };
 export const STATE_CHANNEL = 'project:state';

@@ -17,18 +17,18 @@ export const ARTICLE_RULES = {
   ALLOWED_ATTR: [
     ...['href', 'src', 'alt', 'title', 'lang', 'dir', 'width', 'height', 'datetime', 'start', 'reversed', 'value'],
     ...['colspan', 'rowspan', 'headers', 'scope', 'span', 'open', 'display', 'mathvariant', 'stretchy', 'accent'],
-    'data-place', // where a link within the article leads
+    'data-place', // the target of a link within the article
   ],
   ALLOW_DATA_ATTR: false,
   ALLOW_ARIA_ATTR: false,
-  /** Addresses of the web and of mail, and what is no address at all. */
+  /** Allows web and mail addresses, and anything that is no address at all. */
   ALLOWED_URI_REGEXP: /^(?:https?:|mailto:|[^a-z]|[a-z+.-]+(?:[^a-z+.\-:]|$))/i,
 };
 
-/** Characters of a picture that stands in the page itself; blanks that keep a place free have fewer. */
+/** Minimum length of an embedded image; blank placeholders are shorter. */
 const LEAST_DATA = 400;
 export const isDataPicture = (address: string): boolean =>
   /^data:image\//i.test(address) && address.length > LEAST_DATA;
 
-/** A picture of more bytes stays out of the article. */
+/** Larger images are left out of the article. */
 export const MOST_PICTURE_BYTES = 8 * 1024 * 1024;

@@ -1,9 +1,8 @@
 const CARE_MS = 500;
 
 /**
- * Tells whether a press on the answers of a question counts, for a question that appears unasked. `since` is when it came into sight. A
- * press that was meant for what was there a moment ago says nothing about the question, so one counts only after half a second without any:
- * who clicks on fast never agrees.
+ * Tells whether a click or key press answers a dialog that appeared unasked. `since` is when it became visible. One meant for whatever was
+ * there a moment ago must not count, so it takes half a second without any: fast clicking never confirms anything.
  */
 export function careFrom(since: number): (pressedAt: number) => boolean {
   return (pressedAt) => {

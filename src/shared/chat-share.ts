@@ -15,7 +15,7 @@ export const MAX_URL_LENGTH = 2048;
 export const MAX_EXCERPT_LENGTH = 1200;
 export const MAX_CHAT_SCREENSHOT_LENGTH = 220 * 1024;
 
-/** null for whatever is not a web page. */
+/** Null for anything that is not a web page. */
 export function createChatShare(
   input: Input,
   id = `${Date.now()}-${Math.random().toString(36).slice(2)}`,
@@ -40,7 +40,7 @@ export function safeScreenshot(value: { dataUrl?: string; name?: string } | null
   return { dataUrl, name: (value?.name?.trim() || 'browser-page.jpg').slice(0, 120) };
 }
 
-/** Where a phone's app opens the chat with the share in hand. Pictures do not fit into an address. */
+/** The address that opens the chat in a phone's app with the shared page attached. Images don't fit into an address. */
 export function mobileChatShareUrl({ id, title, url, excerpt }: ChatShare, chatUrl: string): string {
   return `${chatUrl}#quib-browser-share?${new URLSearchParams({ id, title, url, ...(excerpt && { excerpt }) })}`;
 }

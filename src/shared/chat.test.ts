@@ -4,7 +4,7 @@ import { safeChatExtractTargetUrl, sanitizeChatConversationMetadata, sanitizeCha
 const list = (conversations: unknown, rest: object = { complete: true }) =>
   sanitizeChatConversationMetadata({ conversations, ...rest });
 
-test('what the chat says of its conversations is cut to size', () => {
+test('conversation data from the chat is sanitized and limited in size', () => {
   const given = {
     id: ' a ',
     title: '\u202e\u0007',
@@ -24,7 +24,7 @@ test('what the chat says of its conversations is cut to size', () => {
   });
 });
 
-test('a list is whole only when nothing was left out, and an empty one when the chat has loaded it', () => {
+test('a list is complete only if nothing was left out, and an empty one only if the chat has loaded', () => {
   const many = Array.from({ length: 25 }, (_, id) => ({ id: `${id}` }));
   const rows: [unknown, object, number, boolean][] = [
     [many, { complete: true }, 24, false],
@@ -41,7 +41,7 @@ test('a list is whole only when nothing was left out, and an empty one when the 
   }
 });
 
-test('only pages whose address lets nobody in are read', () => {
+test('only pages without credentials in their address are read', () => {
   const isRead = (url: string) => safeChatExtractTargetUrl(url) === url;
   expect(['https://a.test/?statement=1', 'https://a.test/x', 'http://a.test/?tokens=2'].map(isRead)).toEqual([
     true,

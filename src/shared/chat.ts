@@ -17,13 +17,13 @@ export type ChatContext = {
   theme: 'light' | 'dark';
   /** The frame lists the conversations itself. */
   conversationPicker?: true;
-  /** The frame's own colour. */
+  /** The frame's own color. */
   frame?: string;
 };
-/** `quibBrowser` in the chat's pages. Each `on…` answers the way to stop. */
+/** `quibBrowser` in the chat's pages. Each `on…` returns an unsubscribe function. */
 export type ChatBridge = {
   onContext(hear: (context: ChatContext) => void): () => void;
-  /** A share counts as taken once it was heard without an error. */
+  /** A share counts as taken once a listener received it without an error. */
   onShare(hear: (share: ChatShare) => void): () => void;
   onSelectConversation(hear: (id: string | null) => void): () => void;
   onAction(hear: (action: ChatAction) => void): () => void;
@@ -33,23 +33,23 @@ export type ChatBridge = {
 };
 export type ChatAction = { type: ChatActionType; conversationId: string } | { type: 'new'; conversationId?: string };
 
-/** From the frame to the chat. */
+/** Sent from the frame to the chat. */
 export const TO_CHAT = [
   'quib-browser:chat-context',
   'quib-browser:chat-select',
   'quib-browser:chat-action',
   CHAT_SHARE_CHANNEL,
 ] as const;
-/** From the chat to the frame. */
+/** Sent from the chat to the frame. */
 export const FROM_CHAT = [
   'quib-browser:chat-conversations',
   'quib-browser:chat-action-result',
   'quib-browser:chat-created',
   CHAT_SHARE_ACK_CHANNEL,
 ] as const;
-/** Each document of the chat says first that it is there. The frame hears `true`, and `false` when that document has gone. */
+/** Each document of the chat first announces itself. The frame gets `true`, and `false` when that document is gone. */
 export const CHAT_HERE = 'quib-browser:chat-here';
-/** In place of a page's number: the list that the chat has published in an ordinary tab. */
+/** Used instead of a page's number for the list that the chat has published in an ordinary tab. */
 export const CHAT_TAB = -1;
 export type ToChat = (typeof TO_CHAT)[number];
 export type FromChat = (typeof FROM_CHAT)[number];
@@ -58,7 +58,7 @@ export const MAX_CHAT_CONVERSATIONS = 24;
 export const MAX_CONVERSATION_ID = 160;
 const MAX_IMAGE_URL = 512;
 
-/** Without control characters and those that turn the direction of what follows. */
+/** Removes control characters and those that change the text direction. */
 export function boundedText(value: unknown, max: number): string {
   if (typeof value !== 'string') return '';
   return [...value]
@@ -76,7 +76,7 @@ export function webImageUrl(value: unknown): string | undefined {
   return url && /^https?:$/.test(url.protocol) ? url.href : undefined;
 }
 
-/** Counts as complete only when nothing had to be left out, and an empty one only when the chat says that it has loaded it. */
+/** Counts as complete only if nothing was left out; an empty list, only if the chat reports that it is loaded. */
 export function sanitizeChatConversationMetadata(raw: unknown): ChatList {
   const { conversations, activeConversationId, complete, loaded } = (raw ?? {}) as Record<string, unknown>;
   const given = Array.isArray(conversations) ? conversations.slice(0, MAX_CHAT_CONVERSATIONS) : [];
@@ -105,12 +105,12 @@ export function sanitizeChatConversationMetadata(raw: unknown): ChatList {
   };
 }
 
-// What is taken from tabs for a question about them
+// What is extracted from tabs for a question about them
 
 export const MAX_CHAT_EXTRACT_TABS = 8;
 export const MAX_CHAT_EXTRACT_CHARS = 360;
 
-/** Keys in addresses whose values let others in. */
+/** URL parameters whose values grant access. */
 export const SENSITIVE_QUERY_KEY =
   /^(?:(?:access|refresh|id|oauth)?[_-]?token|auth|authorization|client[_-]?secret|code|credential|(?:api[_-]?)?key|jwt|password|secret|session|sig|signature|state|ticket)$/i;
 
@@ -121,7 +121,7 @@ export type ChatExtractResult = { tabId: string } & (
   | { status: 'changed'; reason: 'guest-changed' }
 );
 
-/** The address itself when nothing in it lets others in, and null for all that would have to be changed first. */
+/** Returns the address unchanged if nothing in it grants access, and null if something would have to be removed first. */
 export function safeChatExtractTargetUrl(value: unknown): string | null {
   if (typeof value !== 'string' || value.length > 2048) return null;
   const url = URL.parse(value);
@@ -130,7 +130,7 @@ export function safeChatExtractTargetUrl(value: unknown): string | null {
   return !isOpen && url.href === value ? value : null;
 }
 
-/** The text as one line, however the page has broken it. */
+/** The text as a single line, whatever line breaks the page had. */
 export function sanitizeChatExtractText(value: unknown): string | null {
   if (typeof value !== 'string') return null;
   const line = value

@@ -2,7 +2,7 @@
 import type { PanelPos, PanelState, SectionMode, SidebarMode, SidebarSide } from './records.ts';
 import { normalizeTranslationRules } from './translation-rules.ts';
 
-/** One setting of the frame: its first value, and what is made of a value from a file or a page that may hold anything. */
+/** One setting of the frame: its initial value, and a function that sanitizes values from files or pages. */
 type Setting<Value> = {
   first: Value;
   read(value: unknown): Value;
@@ -10,14 +10,14 @@ type Setting<Value> = {
 };
 
 /**
- * Whose a setting is says which windows hear of a change, and which file keeps it. Those of a window stay in it, and its account's
- * file has the last one for new windows; those of an account are the same in all its windows, and in its file; those of the browser
- * are the same everywhere, and in the first account's file. Private windows write none but the last kind.
+ * Determines which windows are told of a change, and which file stores it. "window" settings apply to that window only, and the account's
+ * file has the last value for new windows; "account" settings are the same in all its windows and stored in its file; "browser" settings
+ * are the same everywhere and stored in the first account's file. Private windows save only "browser" settings.
  */
 export type Whose = 'window' | 'account' | 'browser';
 
 /**
- * A setting with a few possible values. A file with another value would leave the window without its sidebar, and so without a way to mend
+ * A setting with a few possible values. Any other value from a file would leave the window without its sidebar, and so without a way to fix
  * it.
  */
 const oneOf = <Value>(of: Whose, first: Value, ...others: Value[]): Setting<Value> => ({
@@ -26,7 +26,7 @@ const oneOf = <Value>(of: Whose, first: Value, ...others: Value[]): Setting<Valu
   of,
 });
 
-/** Every setting of the frame. What is not here is neither stored nor sent. */
+/** Every setting of the frame. Anything else is neither stored nor sent. */
 export const FRAME_SETTINGS = {
   side: oneOf<SidebarSide>('window', 'left', 'right'),
   autohide: oneOf('window', false, true),
@@ -89,7 +89,7 @@ export function normalizeConversationId(value: unknown): string | null {
   return typeof value === 'string' ? value.trim().slice(0, 160) || null : null;
 }
 
-/** This and the next one return the same record when nothing changes, so that callers can skip the write. */
+/** This function and the next one return the same record if nothing changes, so that callers can skip the write. */
 export function withOpenChatConversation(config: ChromeConfig, conversationId: unknown): ChromeConfig {
   const id = normalizeConversationId(conversationId);
   return id === config.openChatConversationId ? config : { ...config, openChatConversationId: id };
@@ -118,17 +118,17 @@ export function withSectionMode(config: ChromeConfig, key: string, mode: Section
 export const sidebarWidth = (config: ChromeConfig): number => (config.mode === 'full' ? config.width : RAIL_W);
 export const topBarHeight = (config: ChromeConfig): number => (config.mode === 'top' ? TOPBAR_H : 0);
 
-/** A floating sidebar lies over the page instead of taking room beside it. */
+/** A floating sidebar covers part of the page instead of taking up space next to it. */
 export const isSidebarFloating = (state: FrameState): boolean => state.config.autohide || state.ui.fullscreen;
 
 export function effectiveSide(state: FrameState): SidebarSide {
   return (isSidebarFloating(state) && state.ui.revealSide) || state.config.side;
 }
 
-/** The page reaches the window's edges, with no inset of the frame. */
+/** The page extends to the window's edges, with no inset from the frame. */
 export const isChromeFlush = (state: FrameState): boolean => isSidebarFloating(state) || state.fullscreenTabId !== null;
 
-/** The chat opens on the side away from the sidebar. */
+/** The chat opens on the side opposite the sidebar. */
 export function chatPanelPosition(config: ChromeConfig): 'left' | 'right' {
   return config.mode === 'top' || config.side === 'left' ? 'right' : 'left';
 }

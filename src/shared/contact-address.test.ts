@@ -29,6 +29,6 @@ test.each([
   'file:///etc/passwd',
   'javascript:1',
   ' mailto:x',
-])('%s starts nothing', (address) => {
+])('%s opens no program', (address) => {
   expect(readContact(address)).toBeNull();
 });

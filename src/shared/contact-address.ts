@@ -1,15 +1,15 @@
 /** Addresses that belong to other programs of the user. Pages start none without a question. */
 export type Contact = { kind: 'mail' | 'call'; to: string; address: string };
 
-/** What a mail may begin with. Some programs would take files along for other fields. */
+/** The fields that an email may be prefilled with. Through others, some programs would attach files. */
 const MAIL_FIELDS = ['to', 'cc', 'bcc', 'subject', 'body'];
 const LONGEST = 2000;
 
-/** What a tab can show. Anything else belongs to some other program, or to none. */
+/** Whether a tab can show the address. Anything else belongs to another program, or to none. */
 export const isForPages = (address: string): boolean =>
   /^(https?|about|data|blob|javascript|file|filesystem|quib-ext|chrome-error|chrome-extension):/i.test(address);
 
-/** Written anew from its parts, so that no sign in it means anything to whoever reads it next. */
+/** Rebuilt from its parts, so that no character in it has a special meaning to the next program. */
 export function readContact(address: string): Contact | null {
   const [, scheme = '', rest = '', query = ''] = /^(mailto|tel):([^?#]*)(?:\?([^#]*))?/i.exec(address) ?? [];
   if (scheme.toLowerCase() === 'tel') {
@@ -35,11 +35,11 @@ export function readContact(address: string): Contact | null {
   };
 }
 
-/** Kinds of address that lead into the system itself, or into a browser. */
+/** Schemes that lead into the system itself, or into a browser. */
 const NO_PROGRAMS =
   /^(afp|chrome.*|devtools|disks?|hcp|ie\.http|isolated-app|ms-(help|msdt|officecmd)|nntp|quib.*|res|search(-ms)?|shell|vbscript|view-source|vnd\.ms\.radio)$/;
 
-/** For a program that knows such addresses, as those of meetings and editors do; null where none may be started. */
+/** For programs that handle their own schemes, such as meeting apps and editors; null if no program may be started. */
 export function readOutside(address: string): { scheme: string; address: string } | null {
   const url = isForPages(address) ? null : URL.parse(address);
   const scheme = url?.protocol.slice(0, -1) ?? '';

@@ -18,21 +18,20 @@ import type { ChromeTab, DockPatch, DockStructure, SessionPayload, SessionReply,
 export type DockModel = Omit<SessionPayload, 'dockRevision' | 'dockVersion'>;
 
 export type DockClientOptions = {
-  /** The window's newest model, changes that are not drawn yet included. */
+  /** The window's latest model, including changes that are not drawn yet. */
   model(): DockModel;
   /** Sends "set-session" and resolves with its answer. */
   send(payload: SessionWrite): Promise<SessionReply | null>;
-  /** Puts lists from main into the store; with `activeTabId` and the like only where these had to change. */
+  /** Puts lists from main into the store; includes `activeTabId` and the like only if they had to change. */
   apply(patch: Partial<DockModel>): void;
-  /** Runs something later and answers how to call it off. */
+  /** Runs something later and returns a function that cancels it. */
   after?(ms: number, run: () => void): () => void;
 };
 
 const RETRY_MS = 1000;
 /**
- * How long a new title or address waits after a write. A page that loads changes its tab's address at once, which is the next
- * start's; title and icon follow and travel together. A page that never stops changing its title stays below the 300 writes a
- * minute that main accepts.
+ * How long a new title or address waits after a write. When a page loads, its tab's address is written at once, since the next start needs
+ * it; title and icon follow together. A page that keeps changing its title stays below main's limit of 300 writes per minute.
  */
 const PAUSE_MS = 250;
 
@@ -40,7 +39,7 @@ export class DockClient {
   readonly #options: DockClientOptions;
   #revision = 0;
   #version = 0;
-  /** The version that holds this window's last write. Lists of an older one lack it. */
+  /** The version that contains this window's last write. Older lists lack it. */
   #written = 0;
   /** The lists that main has or is about to get; null before the window's first state and after a failed write. */
   #published: DockStructure | null = null;
@@ -48,12 +47,12 @@ export class DockClient {
   #given: DockStructure | null = null;
   #started = false;
   #underWay = 0;
-  /** Tabs whose page here is another than the one that a window navigated to last: the address here, and main's record. */
+  /** Tabs whose page here differs from the one that a window navigated to last: the address here, and main's record. */
   readonly #elsewhere = new Map<string, { url: string; tab: ChromeTab }>();
   readonly #renamed: Record<string, string> = {};
-  /** Lists that came while a write was under way. */
+  /** Lists that arrived during a write. */
   #held: (Omit<DockPatch, keyof DockStructure> & DockStructure) | null = null;
-  /** Set during the pause after a write, and until another try. */
+  /** Set during the pause after a write, and until a retry. */
   #callOff: (() => void) | null = null;
   #failed = false;
 
@@ -61,12 +60,12 @@ export class DockClient {
     this.#options = options;
   }
 
-  /** Every change is stored by main. */
+  /** Whether main has stored every change. */
   get settled(): boolean {
     return this.#underWay === 0 && !this.#changed();
   }
 
-  /** The full state that answers "ready": call it once the store has taken it over. */
+  /** Takes the full state that answers "ready": call this once the store has applied it. */
   start({ dockRevision, dockVersion }: { dockRevision: number; dockVersion: number }): void {
     this.#revision = dockRevision;
     this.#version = dockVersion;
@@ -75,14 +74,17 @@ export class DockClient {
     this.#held = null;
   }
 
-  /** Call after each change of the store. Writes when the shared part differs, without a pause when tabs, apps or groups came, went or moved. */
+  /**
+   * Call this after each change of the store. Writes if the shared part differs, without a pause if tabs, apps, or groups were added,
+   * removed, or moved.
+   */
   storeChanged(): void {
     if (this.#failed || !this.#changed()) return;
     if (!this.#callOff || !this.#published || !sameTopology(this.#published, dockStructure(this.#options.model())))
       void this.write();
   }
 
-  /** Writes the model also when only the active tab, active app or split changed. Resolves when main has answered. */
+  /** Also writes the model if only the active tab, active app, or split changed. Resolves when main has answered. */
   async write(): Promise<void> {
     const model = this.#options.model();
     if (!this.#started || model.tabs.length === 0) return;
@@ -109,13 +111,13 @@ export class DockClient {
       );
   }
 
-  /** The dock's part of a "vantle:state" patch that is no full state. */
+  /** Takes the dock's part of a partial "vantle:state" patch. */
   receive(patch: DockPatch): void {
     this.#revision = patch.dockRevision;
     const { tabs, apps, groups } = patch;
     if (!this.#started || !tabs || !apps || !groups) return;
     const dock = recallKnown(this.#given, { tabs, apps, groups });
-    if (!dock) throw new Error('The dock from the main process names records that this window never got.');
+    if (!dock) throw new Error('The dock from the main process refers to records that this window never received.');
     this.#given = dock;
     if (patch.dockVersion <= this.#version || patch.dockVersion < this.#written) return;
     if (this.#held && this.#held.dockVersion > patch.dockVersion) return;
@@ -141,7 +143,7 @@ export class DockClient {
   #answered(reply: SessionReply | null): void {
     this.#underWay--;
     if (reply?.ok) {
-      // When others changed something meanwhile, main sends the lists of this version too.
+      // If others changed something meanwhile, main sends the lists of this version too.
       this.#written = reply.dockVersion;
       if (this.#held && this.#held.dockVersion < this.#written) this.#held = null;
     } else if (this.#started) {
@@ -157,7 +159,7 @@ export class DockClient {
     if (!patch || !this.settled) return;
     this.#held = null;
     this.#version = patch.dockVersion;
-    // Main repeats new ids until it knows that they arrived, and by then the old one can stand for another thing.
+    // Main repeats new ids until it knows that they arrived, and by then the old id may refer to something else.
     const renamed = Object.fromEntries(
       Object.entries(patch.renamed ?? {}).filter(([id, next]) => this.#renamed[id] !== next),
     );
@@ -173,7 +175,7 @@ export class DockClient {
     this.#options.apply({ ...lists, ...renameShown(model, renamed) });
   }
 
-  /** Two windows can show one tab. Where it stands is decided by the last navigation, not by the last window that wrote. */
+  /** Two windows can show one tab. Its address is determined by the last navigation, not by the last window that wrote. */
   #withSharedPage(tab: ChromeTab): ChromeTab {
     const other = this.#elsewhere.get(tab.id);
     if (!other) return tab;
@@ -200,7 +202,7 @@ function after(ms: number, run: () => void): () => void {
   return () => clearTimeout(timer);
 }
 
-/** What the window shows, where it names something that got a new id. */
+/** Updates references to things that got a new id in what the window shows. */
 function renameShown(
   { activeTabId, activeAppId, split }: DockModel,
   renamed: Record<string, string>,

@@ -1,10 +1,10 @@
 /** The dock: the tabs, apps and groups that all windows of an identity share. Pure rules for both processes. */
 import type { ChromeTab, DockApp, DockStructure, SentDock, SentList, TabGroup } from './records.ts';
 
-/** The container of tabs that belong to no app and no group. */
+/** The container for tabs that belong to no app and no group. */
 export const UNGROUPED_APP_ID = 'ungrouped';
 
-/** What each window has for itself: whether it holds a live page for a tab, and what that page is doing. */
+/** Fields that each window has for itself: whether it has a live page for a tab, and what that page is doing. */
 const OWN_TAB_FIELDS: ReadonlySet<string> = new Set([
   'loading',
   'canGoBack',
@@ -21,7 +21,7 @@ export function dockStructure(source: Pick<DockStructure, 'tabs' | 'apps'> & { g
   return { tabs: source.tabs, apps: source.apps, groups: source.groups ?? [] };
 }
 
-/** The same tabs, apps and groups in the same order and places, whatever their titles and addresses. */
+/** Whether both have the same tabs, apps, and groups in the same order and places, whatever their titles and addresses. */
 export function sameTopology(a: DockStructure, b: DockStructure): boolean {
   const alike = <T extends { id: string }>(one: T[], other: T[], same = (x: T, y: T) => x.id === y.id) =>
     one === other ||
@@ -36,15 +36,15 @@ export function sameTopology(a: DockStructure, b: DockStructure): boolean {
 
 export const ownerOf = (tab: Pick<ChromeTab, 'app' | 'group'>): string => tab.app ?? tab.group ?? UNGROUPED_APP_ID;
 
-/** Tabs of a group that is not there become ungrouped. */
+/** Tabs of a missing group become ungrouped. */
 export function rehomeOrphans(tabs: ChromeTab[], groups: Pick<TabGroup, 'id'>[]): ChromeTab[] {
   const ids = new Set(groups.map(({ id }) => id));
   return tabs.map((tab) => (tab.group && !ids.has(tab.group) ? { ...tab, group: null } : tab));
 }
 
 /**
- * `next` with every record that says nothing new replaced by the one `known` has, and `known` itself where nothing differs.
- * So "did it change" is a comparison of identities from here on, and many versions of a large dock share their records.
+ * Returns `next`, reusing the records of `known` wherever they are equal, and `known` itself if nothing differs. From then on, changes can
+ * be detected by comparing identities, and many versions of a large dock share their records.
  */
 export function shareRecords(known: DockStructure, next: DockStructure): DockStructure {
   const tabs = shareList(known.tabs, next.tabs, OWN_TAB_FIELDS);
@@ -54,7 +54,7 @@ export function shareRecords(known: DockStructure, next: DockStructure): DockStr
   return tabs === next.tabs && apps === next.apps && groups === next.groups ? next : { tabs, apps, groups };
 }
 
-/** The dock for somebody who has `known`: what that says already is named by its id alone. A large dock travels in a few kilobytes. */
+/** The dock for a receiver that has `known`: unchanged records are sent as ids only, so a large dock takes only a few kilobytes. */
 export function namingKnown(known: DockStructure | null, dock: DockStructure): SentDock {
   if (!known) return dock;
   const name = <T extends { id: string }>(had: T[], list: T[]): SentList<T> =>
@@ -65,7 +65,7 @@ export function namingKnown(known: DockStructure | null, dock: DockStructure): S
   return { tabs: name(known.tabs, tabs), apps: name(known.apps, apps), groups: name(known.groups, groups) };
 }
 
-/** The other side of `namingKnown`. Null when something is named that `known` lacks. `renamed` maps the names used to those known. */
+/** Reverses `namingKnown`. Null if `known` lacks something that is referenced. `renamed` maps the ids used to those in `known`. */
 export function recallKnown(
   known: DockStructure | null,
   sent: SentDock,
@@ -88,14 +88,14 @@ export function recallKnown(
   return complete ? dock : null;
 }
 
-/** A tab as it is sent, since a window may bring thousands of them at once: `withoutPages` fills in what is left out. */
+/** A tab in the form in which it is sent, since a window may send thousands at once: `withoutPages` fills in what is left out. */
 export function withoutOwnFields(tab: ChromeTab): ChromeTab {
   const sent = { ...tab };
   for (const field of OWN_TAB_FIELDS) delete sent[field as keyof ChromeTab];
   return sent;
 }
 
-/** Without what a window's live pages were doing, which is over where the dock goes: to the disk and to new windows. */
+/** Removes the state of a window's live pages, which does not apply where the dock goes: to disk and to new windows. */
 export function withoutPages(dock: DockStructure): DockStructure {
   const rests = (tab: ChromeTab) =>
     tab.loading === false &&
@@ -115,8 +115,8 @@ export function withoutPages(dock: DockStructure): DockStructure {
 }
 
 /**
- * The dock with the changes that led from `base` to `mine` applied to `theirs`. Only what stood in `base` can be removed.
- * Where both sides changed the same field, `mine` holds. All three docks must come from `shareRecords`.
+ * Applies the changes between `base` and `mine` to `theirs`. Only what was in `base` can be removed. If both sides changed the same field,
+ * `mine` wins. All three docks must come from `shareRecords`.
  */
 export function mergeDock(base: DockStructure, mine: DockStructure, theirs: DockStructure): DockStructure {
   if (theirs === base) return mine;
@@ -130,8 +130,8 @@ export function mergeDock(base: DockStructure, mine: DockStructure, theirs: Dock
 const DRAWN_ID = /^[tag]\d+(-\w+)*$/;
 
 /**
- * Windows draw ids by counting, so two of them can give one id to two things. Answers new ids for what `mine` adds to `base`
- * under an id that is taken. Fixed ids, such as that of the favourites, mean the same thing everywhere.
+ * Windows assign ids by counting, so two of them can give the same id to different things. Returns new ids for what `mine` adds to `base`
+ * under a taken id. Fixed ids, such as that of the favorites, mean the same thing everywhere.
  */
 export function renameClashes(
   base: DockStructure,
@@ -168,8 +168,8 @@ export function renameDock(dock: DockStructure, renamed: Record<string, string>)
 }
 
 /**
- * The dock as a window shows it that gets it from elsewhere. A tab's live page is the window's own affair: where it holds
- * one, that page's address and state stay; every other tab sleeps until the user goes there.
+ * The dock as shown by a window that receives it from elsewhere. Live pages belong to the window: if it has one for a tab, the page's
+ * address and state stay; all other tabs sleep until the user opens them.
  */
 export function showDock(dock: DockStructure, shown: DockStructure): DockStructure {
   const tabs = byId(shown.tabs);
@@ -201,7 +201,8 @@ export function showDock(dock: DockStructure, shown: DockStructure): DockStructu
 }
 
 /**
- * The last list with its index, since one list is looked into several times in a row. Others are not kept: a large index takes much memory.
+ * The last list with its index, since the same list is often searched several times in a row. Only one is kept because a large index takes
+ * a lot of memory.
  */
 let lastIndexed: { list: unknown; index: Map<string, unknown> } | null = null;
 
@@ -234,7 +235,7 @@ function sameRecord<T extends object>(a: T, b: T, own: ReadonlySet<string>): boo
   return true;
 }
 
-/** Records hold plain values but for an app's splash colours. */
+/** Records hold plain values, except for an app's splash colors. */
 function sameValue(a: unknown, b: unknown): boolean {
   return a === b || (typeof a === 'object' && typeof b === 'object' && JSON.stringify(a) === JSON.stringify(b));
 }
@@ -248,9 +249,9 @@ function mergeList<T extends { id: string }>(base: T[], mine: T[], theirs: T[]):
   const survivor = (id: string): T | null => {
     const [before, here, there] = [was.get(id), own.get(id), now.get(id)];
     if (here && there) return mergeRecord(before, here, there);
-    return before ? null : (here ?? there ?? null); // known to both and missing on one side: removed there
+    return before ? null : (here ?? there ?? null); // both knew it and one side lacks it: removed there
   };
-  // The order of the side that moved something; what only the other side has comes after its neighbour there.
+  // Uses the order of the side that moved something; items that only the other side has follow their neighbor from there.
   const [first, second, inFirst] = movedSomething(was, base, own, mine) ? [mine, theirs, own] : [theirs, mine, now];
   const following = new Map<string, T[]>();
   let neighbour = '';
@@ -282,7 +283,7 @@ function movedSomething<T extends { id: string }>(
 
 function mergeRecord<T extends object>(before: T | undefined, here: T, there: T): T {
   if (here === there || here === before) return there;
-  if (!before) return there; // something with a fixed id that both sides made, such as the favourites
+  if (!before) return there; // something with a fixed id that both sides created, such as the favorites
   if (there === before) return here;
   const merged = { ...there };
   for (const key in here) if (!sameValue(here[key], before[key])) merged[key] = here[key];
@@ -290,7 +291,7 @@ function mergeRecord<T extends object>(before: T | undefined, here: T, there: T)
   return merged;
 }
 
-/** A tab whose app or group went away on one side while the other put the tab there stays, as an ungrouped tab. */
+/** If one side removed an app or group while the other moved a tab there, the tab stays, ungrouped. */
 function keepReachable(tabs: ChromeTab[], apps: DockApp[], groups: TabGroup[], sides: DockStructure[]): ChromeTab[] {
   const left = new Set([...apps, ...groups].map(({ id }) => id));
   const gone = new Set(

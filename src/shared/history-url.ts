@@ -33,28 +33,28 @@ const SENSITIVE_KEY = new RegExp(
 );
 
 export const isSensitiveKey = (name: string): boolean => SENSITIVE_KEY.test(name);
-/** The same rule as text, for scripts that run in pages and cannot import. */
+/** The same rule as text, for scripts that run in pages and can't import. */
 export const SENSITIVE_KEY_SOURCE = SENSITIVE_KEY.source;
 
-/** A page can give itself addresses of megabytes, and any number of them. */
+/** Pages can give themselves addresses of several megabytes, any number of times. */
 const VISIT_LIMIT = 2000;
 const CLOSED_LIMIT = 10_000;
 const TAB_LIMIT = 100_000;
 
-/** A page's address as everybody hears of it: long enough for what editors put into theirs. */
+/** A page's address in the form used everywhere: long enough for what editors store in theirs. */
 export const tabUrl = (url: string): string => shortened(url, TAB_LIMIT);
 
-/** null for whatever is not a web page. */
+/** Null for anything that is not a web page. */
 export function historySafeUrl(raw: string): string | null {
   const url = withoutSecrets(raw);
   if (url?.href.includes('#')) url.hash = '';
   return url && shortened(url.href, VISIT_LIMIT);
 }
 
-/** The address of a tab that may be opened again, where the fragment often names what the tab showed. */
+/** The address of a closed tab that may be reopened. Keeps the fragment, which often identifies what the tab showed. */
 export const closedSafeUrl = (raw: string): string | null => withFragment(raw, CLOSED_LIMIT);
 
-/** The address of a page that the user keeps, whole as far as it holds no secret. */
+/** The address of a page that the user saves: complete except for secrets. */
 export const bookmarkSafeUrl = (raw: string): string | null => withFragment(raw, TAB_LIMIT);
 
 function withFragment(raw: string, limit: number): string | null {
@@ -64,9 +64,9 @@ function withFragment(raw: string, limit: number): string | null {
 }
 
 function withoutSecrets(raw: string): URL | null {
-  const url = URL.parse(tabUrl(raw)); // taking one of megabytes apart would hold everything up
+  const url = URL.parse(tabUrl(raw)); // parsing one of several megabytes would block everything
   if (!url || (url.protocol !== 'http:' && url.protocol !== 'https:')) return null;
-  // Thousands of addresses are cleaned at a time, and most have none of this.
+  // Thousands of addresses are cleaned at a time, and most have none of these.
   if (url.username) url.username = '';
   if (url.password) url.password = '';
   if (url.search)
@@ -74,7 +74,7 @@ function withoutSecrets(raw: string): URL | null {
   return url;
 }
 
-/** The address without as many of its last parts as the limit demands. */
+/** Removes as many trailing parts of the address as the limit requires. */
 function shortened(address: string, limit: number): string {
   if (address.length <= limit || !/^https?:/.test(address)) return address;
   for (const mark of ['#', '?']) {

@@ -4,11 +4,11 @@ import type { ImportableSearchEngine } from './importable-search-engine.ts';
 export type ImportedBookmark = {
   url: string;
   title: string;
-  /** Its place in the source, counted over all folders. */
+  /** Its position in the source, counted across all folders. */
   sourceOrder?: number;
-  /** Id of its folder, where these are a tree. */
+  /** Id of its folder, if folders form a tree. */
   importFolderId?: string;
-  /** Its own folder, such as "Recipes / Soups", where that lies below the listed one. */
+  /** Its own folder, such as "Recipes / Soups", if that is below the listed one. */
   path?: string;
 };
 export type ImportedVisit = { url: string; title: string; lastVisitedAt: number; visitCount: number };
@@ -17,15 +17,15 @@ type Folder = {
   id: string;
   title: string;
   bookmarks: ImportedBookmark[];
-  /** How many were left out, since their addresses are no web pages. */
+  /** How many were skipped because their addresses are not web pages. */
   rejected: number;
 };
-/** A folder at the top, with whatever lies below it. */
+/** A top-level folder with everything below it. */
 export type ImportFolder = Folder & { category: 'bookmarks' | 'reading-list' };
-/** A folder of a tree; `order` is its place among its siblings. */
+/** A folder of a tree; `order` is its position among its siblings. */
 export type TreeFolder = Folder & { parentId: string | null; order: number };
 
-/** Rows that are no visits of web pages, that are too old, that say the same page again, and that are too many. */
+/** Rows that are not visits to web pages, are too old, are duplicates, or exceed the limit. */
 export type VisitCounts = { rejected: number; expired: number; duplicates: number; truncated: number };
 export type ImportedVisits = { entries: ImportedVisit[] } & VisitCounts;
 
@@ -69,7 +69,7 @@ export type ImportReply =
 export type BrowserDataCategory = 'bookmarks' | 'history' | 'bookmarks-history' | 'settings';
 export type BrowserDataSource = { id: string; browser: string; profile: string; category: BrowserDataCategory };
 
-/** What the user took over in the end. The ids make it possible to undo. */
+/** What the user finally imported. The ids allow undoing it. */
 export type ImportNotice =
   | ({ kind: 'tab-groups'; groupIds: string[] } & Added)
   | ({ kind: 'history'; expired: number; truncated: number } & Added)

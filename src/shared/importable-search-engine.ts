@@ -2,13 +2,13 @@ import type { Settings } from './settings.ts';
 
 export type ImportableSearchEngine = { id: string; name: string; queryUrl: string };
 
-/** The engines that a setting taken from another browser may choose. */
+/** The engines that an imported setting may select. */
 export function importableSearchEngines({ searchEngines }: Settings): ImportableSearchEngine[] {
   const names: Record<string, string> = { 'quib-search': 'Quib Search', brave: 'Brave Search' };
   return searchEngines.map(({ id, name, prefix }) => ({ id, name: names[id] ?? name, queryUrl: prefix }));
 }
 
-/** Accepted only when all three fields are those of a known engine. */
+/** Accepted only if all three fields match a known engine. */
 export function importableSearchEngine(value: unknown, settings: Settings): ImportableSearchEngine | null {
   const given = (value ?? {}) as Partial<ImportableSearchEngine>;
   const same = ({ id, name, queryUrl }: ImportableSearchEngine) =>

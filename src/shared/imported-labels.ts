@@ -1,11 +1,11 @@
 /** Names that come from another browser's files. */
 export const UNFILED_BOOKMARK_FOLDER_ID = 'unfiled';
-/** The most bookmarks that one import turns into tabs. */
+/** The maximum number of bookmarks that one import turns into tabs. */
 export const SAVED_TAB_IMPORT_LIMIT = 10_000;
 
 const MAX_LENGTH = 500;
 
-/** One line without invisible characters; empty for what is no text. */
+/** A single line without invisible characters; empty if the value is not text. */
 export function sanitizeImportedLabel(value: unknown, maxLength = MAX_LENGTH): string {
   if (typeof value !== 'string') return '';
   const limit = Math.min(MAX_LENGTH, Math.max(1, Math.floor(maxLength) || MAX_LENGTH));

@@ -1,21 +1,21 @@
 /** What the inspector is told of a page. Everything travels as JSON. */
 
-/** A value of the page in words. Where it has parts, `id` asks for them, as long as the value's document is there. */
+/** A value in the page, as text. If it has parts, `id` can be used to request them while the value's document exists. */
 export type SeenValue = {
   type: 'text' | 'number' | 'word' | 'function' | 'object' | 'error';
   text: string;
   id?: string;
 };
 export type SeenPart = { name: string; value: SeenValue; isHidden?: true };
-/** `threw`: the value is what went wrong. */
+/** `threw`: the value is the error that was thrown. */
 export type Evaluated = { value: SeenValue; threw: boolean };
 
-/** Counts up over all documents that were ever inspected, so that the highest number is the newest. */
+/** Increases across all inspected documents, so the highest number is the newest. */
 type Document = { document: number };
 
 export type ConsoleEntry = Document & {
   seq: number;
-  /** "page": the tab went on to the address in `text`. "clear": the page emptied its console. */
+  /** "page": the tab navigated to the address in `text`. "clear": the page cleared its console. */
   level: 'debug' | 'log' | 'info' | 'warn' | 'error' | 'page' | 'clear';
   values: SeenValue[];
   text: string;
@@ -25,22 +25,22 @@ export type ConsoleEntry = Document & {
   time: number;
 };
 
-/** In milliseconds. A part that did not take place, such as a connection that was there already, is 0. */
+/** In milliseconds. A phase that did not occur, such as connecting over an existing connection, is 0. */
 export type Phases = { queued: number; lookup: number; connect: number; send: number; wait: number; receive: number };
 
-/** Told again, with the same id and a later `ts`, whenever more is known of the request. */
+/** Sent again, with the same id and a later `ts`, whenever more is known about the request. */
 export type NetworkEntry = Document & {
   id: string;
   ts: number;
   url: string;
   method: string;
-  /** What the page wants it for, as "Document", "Script" or "Fetch". */
+  /** What the page uses it for, such as "Document", "Script", or "Fetch". */
   type: string;
-  /** The answer's status; 0 until there is one. */
+  /** The response's status; 0 until there is one. */
   status: number;
   statusText: string;
   mimeType: string;
-  /** Bytes that came over the network. */
+  /** Bytes received over the network. */
   size: number;
   isCached: boolean;
   /** Milliseconds since 1970. */
@@ -59,7 +59,7 @@ export type SeenNode = {
   name: string;
   text: string;
   attributes: [name: string, value: string][];
-  /** How many children the node has; `children` holds them once they were asked for. */
+  /** How many children the node has; `children` contains them once they have been requested. */
   count: number;
   children?: SeenNode[];
 };
@@ -67,18 +67,18 @@ export type SeenNode = {
 export type SeenDeclaration = { name: string; value: string; important: boolean; isOverridden: boolean };
 export type SeenRule = {
   selector: string;
-  /** Where the rule stands: an address with a line, "element", or "browser". */
+  /** Where the rule is defined: an address with a line, "element", or "browser". */
   source: string;
-  /** The element from which the value was inherited, or "". */
+  /** The element that the value is inherited from, or "". */
   from: string;
   declarations: SeenDeclaration[];
 };
 export type SeenElement = {
   nodeId: number;
-  /** Numbers of the elements around this one, the document first. */
+  /** Numbers of the ancestor elements, starting with the document. */
   path: number[];
   name: string;
-  /** In pixels of the page as it is seen; all 0 for what takes no room. */
+  /** In pixels of the page as displayed; all 0 for elements that take up no space. */
   rect: { x: number; y: number; w: number; h: number };
   rules: SeenRule[];
   computed: [name: string, value: string][];
@@ -86,11 +86,11 @@ export type SeenElement = {
 
 export type Profile = {
   durationMs: number;
-  /** The busiest first, by the time spent in the function itself. */
+  /** The busiest first, by time spent in the function itself. */
   functions: { name: string; url: string; line: number; selfMs: number }[];
 };
 
-/** Bytes in a second; 0 is as fast as it goes. */
+/** Bytes per second; 0 means unlimited. */
 export type NetworkPreset = { offline: boolean; latencyMs: number; downloadBps: number; uploadBps: number };
 export const NETWORK_THROTTLE_PRESETS: Readonly<Record<string, NetworkPreset>> = {
   online: { offline: false, latencyMs: 0, downloadBps: 0, uploadBps: 0 },
@@ -100,7 +100,7 @@ export const NETWORK_THROTTLE_PRESETS: Readonly<Record<string, NetworkPreset>> =
   offline: { offline: true, latencyMs: 0, downloadBps: 0, uploadBps: 0 },
 };
 
-/** A `value` of null takes the entry away. */
+/** A `value` of null removes the entry. */
 export type StorageChange = { area: 'local' | 'session'; key: string; value: string | null };
 export type PageStorage = { origin: string; local: [key: string, value: string][]; session: [string, string][] };
 export type SeenCookie = {
@@ -116,7 +116,7 @@ export type SeenCookie = {
 };
 export type StorageDump = PageStorage & { cookies: SeenCookie[] };
 
-/** Null is what has not happened, or is not known. */
+/** Null means that it has not happened or is not known. */
 export type PagePace = {
   url: string;
   ttfbMs: number | null;

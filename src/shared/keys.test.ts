@@ -24,7 +24,7 @@ test.each([
   ).toBe(command);
 });
 
-test('familiar keys work as elsewhere, but never where they move the caret', () => {
+test('familiar shortcuts work as in other browsers, but not where they would move the caret', () => {
   const key = { key: 'ArrowLeft', metaKey: false, ctrlKey: false, shiftKey: false, altKey: true };
   expect([
     habitualCommand(key, false),

@@ -5,7 +5,7 @@ const WITH_SHIFT: Record<string, string> = {
   t: 'reopen-closed-tab',
   '[': 'prev-tab',
   ']': 'next-tab',
-  // With Shift held most keyboards report the braces.
+  // With Shift held, most keyboards report braces.
   '{': 'prev-tab',
   '}': 'next-tab',
   h: 'hibernate-others',
@@ -39,12 +39,12 @@ export function keyToCommand({ key, metaKey, ctrlKey, shiftKey }: ShortcutKey): 
 }
 
 /**
- * Editors shift a line with these keys, and going back would lose the text. So a page comes first, and the browser has what it leaves. All other
- * shortcuts are the browser's alone.
+ * Editors indent lines with these keys, and going back would lose the text. So the page gets them first, and the browser only if the page
+ * does not use them. All other shortcuts belong to the browser alone.
  */
 export const PAGES_FIRST: ReadonlySet<string> = new Set(['back', 'forward']);
 
-/** After these the user means another place than the page where they are pressed. */
+/** After these, what the user types is no longer meant for the page where they were pressed. */
 export const TAKES_KEYBOARD: ReadonlySet<string> = new Set([
   'command-palette',
   'find',
@@ -59,13 +59,13 @@ export const TAKES_KEYBOARD: ReadonlySet<string> = new Set([
 
 export const OPENS_PALETTE: ReadonlySet<string> = new Set(['command-palette', 'focus-omni']);
 
-/** Keys that open a window, which the main process hears. What is typed after them is for that window. */
+/** Keys that open a window, handled by the main process. What is typed after them is meant for that window. */
 export const WINDOW_KEYS: Record<string, 'new-window' | 'new-private-window'> = {
   'ctrl+n': 'new-window',
   'ctrl+shift+n': 'new-private-window',
 };
 
-/** The first of a command's keys, to be shown beside its name. */
+/** A command's first key, shown next to its name. */
 export function shortcutOf(command: string): { key: string; shift: boolean } | undefined {
   for (const [keys, name] of Object.entries(WINDOW_KEYS))
     if (name === command) return { key: keys.split('+').at(-1)!, shift: keys.includes('shift') };
@@ -97,8 +97,8 @@ export const shortcutCommands = (): string[] => [WITH_SHIFT, PLAIN, HABITS].flat
 type Press = ShortcutKey & { altKey: boolean };
 
 /**
- * Further keys that people on Linux and Windows have in their fingers. A page that uses one of them itself comes first. On a
- * Mac some of them move the caret.
+ * Additional keys that people on Linux and Windows are used to. If a page uses one itself, the page gets it. On a Mac, some of them move
+ * the caret.
  */
 export const habitualCommand = (press: Press, isMac: boolean): string | null => named(HABITS, press, isMac);
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { Lane } from './lane.ts';
 
-test('long texts arrive whole and in their order, and whoever said them learns it', async () => {
+test('long messages arrive complete and in order, and the sender gets a confirmation', async () => {
   const heard: string[] = [];
   const isWhole: boolean[] = [];
   const there: Lane = new Lane(
@@ -10,7 +10,7 @@ test('long texts arrive whole and in their order, and whoever said them learns i
   );
   const here: Lane = new Lane(
     (text) => {
-      isWhole.push(text.isWellFormed()); // a socket spoils half a character
+      isWhole.push(text.isWellFormed()); // a socket corrupts half a character
       there.heard(text);
     },
     () => {},

@@ -4,14 +4,14 @@
  */
 export type Said = { text: string; taken(): void };
 
-// Asks the other end how much it has taken. No message begins like this.
+// Asks the other end how much it has received. No message starts like this.
 const ASK = '?';
 const TAKEN = '!';
-/** Begins a message that says how many parts of a long one follow. */
+/** Starts a message that says how many parts of a long one follow. */
 const IN_PARTS = '+';
-/** Whoever sends more at once needs new memory for it each time, which is slower than all the rest. What a pipe holds goes whole. */
+/** Larger writes allocate new memory each time, which is slower than everything else. What fits in a pipe's buffer is sent whole. */
 const PART = 66_000;
-/** An answer is as much work as a message, so it is asked for after so many letters, or once nothing more is said for a moment. */
+/** An acknowledgment costs as much as a message, so it is requested only after this many characters, or after a short pause. */
 const MUCH = 250_000;
 const PAUSE_MS = 2;
 
@@ -30,7 +30,7 @@ export class Lane {
     this.#take = take;
   }
 
-  /** Resolves when the other end has taken the text. */
+  /** Resolves when the other end has received the text. */
   say(text: string): Promise<void> {
     return new Promise((taken) => {
       this.#waiting.push({ text, taken });
@@ -52,7 +52,7 @@ export class Lane {
       this.#missing = Number(text.slice(IN_PARTS.length));
       return;
     }
-    if (text === ASK) return queueMicrotask(() => this.#answer()); // the page's own world hears the last one a moment later
+    if (text === ASK) return queueMicrotask(() => this.#answer()); // the page's own world receives the last one a moment later
     if (text.startsWith(TAKEN)) {
       for (const { taken } of this.#waiting.splice(0, Number(text.slice(TAKEN.length)))) taken();
       return;
@@ -69,7 +69,7 @@ export class Lane {
     const parts: string[] = [];
     for (let at = 0; at < text.length; ) {
       const end = at + PART;
-      // Half a character would be lost on its way.
+      // Half a character would be lost in transit.
       const part = text.slice(at, isFirstHalf(text.charCodeAt(end - 1)) ? end - 1 : end);
       parts.push(part);
       at += part.length;
@@ -78,7 +78,7 @@ export class Lane {
     for (const part of parts) this.#write(part);
   }
 
-  /** The socket is gone: returns what the other end has not taken. */
+  /** The socket is gone: returns what the other end has not acknowledged. */
   rest(): Said[] {
     clearTimeout(this.#pause);
     return this.#waiting.splice(0);

@@ -2,13 +2,13 @@
 export type LocalHost = {
   name: string;
   address: string;
-  /** The port of this machine that stands for the host's port 443. */
+  /** The port on this machine that serves the host's port 443. */
   port: number;
-  /** The port of this machine that stands for the host's port 80. */
+  /** The port on this machine that serves the host's port 80. */
   plainPort?: number;
-  /** PEM text of the authority that signed its certificate. */
+  /** The authority that signed its certificate, as PEM text. */
   ca: string;
-  /** Base64 SHA-256 of the certificate's public key: the one key that the engine accepts without an authority it knows. */
+  /** Base64 SHA-256 of the certificate's public key: the only key that the engine accepts without a known authority. */
   spki: string;
 };
 
@@ -21,7 +21,7 @@ export const resolverRules = (hosts: LocalHost[]): string[] =>
     ]),
   );
 
-/** What "QUIB_LOCAL_HOSTS" holds: a JSON list, set by whoever serves names for this run, such as a test. */
+/** Parses "QUIB_LOCAL_HOSTS": a JSON list, set by whatever serves names for this run, such as a test. */
 export function readLocalHosts(text: string | undefined): LocalHost[] {
   if (!text) return [];
   try {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { pack, unpack } from './long-texts.ts';
 
-test('a message arrives as it was, whatever texts are in it', () => {
+test('messages survive packing, whatever text they contain', () => {
   const every = String.fromCharCode(...Array.from({ length: 256 }, (_, code) => code)).repeat(8);
   const message = [
     'event',

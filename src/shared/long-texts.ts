@@ -5,7 +5,7 @@
 
 const LONG = 1000;
 /**
- * Stands with a length in the place of a long text, which follows after the rest. A short text that begins with this sign gets a second
+ * Followed by a length, it replaces a long text, which is appended at the end. A short text that starts with this character gets a second
  * one.
  */
 const MARK = '~';
@@ -16,7 +16,7 @@ export function pack(message: unknown): string {
   return head.startsWith(MARK) ? `${head.length} ${head}${long.join('')}` : head;
 }
 
-/** Takes plain JSON of a list as well. */
+/** Also accepts a list as plain JSON. */
 export function unpack(text: string): unknown {
   if (text.startsWith('[')) return JSON.parse(text);
   const start = text.indexOf(' ') + 1;
@@ -29,14 +29,14 @@ const { parse, stringify } = JSON;
 const { isWellFormed, slice } = String.prototype;
 const withoutMark = (text: string): string => apply(slice, text, [1]);
 
-// In a page's own world too: these read nothing that the page could have replaced.
+// These also run in a page's own world, so they read nothing that the page could have replaced.
 
-/** Hands out the long texts of a message in their order. What is left is plain JSON where nothing in it stands for something else. */
+/** Passes the long texts of a message to `keep`, in order. What remains is plain JSON if nothing was replaced. */
 export function takeApart(message: unknown, keep: (text: string) => void): string {
   let isPlain = true;
   const head = stringify(message, (_key, value: unknown) => {
     if (typeof value !== 'string') return value;
-    const isLong = value.length > LONG && apply(isWellFormed, value, []); // half a character would be lost on its way
+    const isLong = value.length > LONG && apply(isWellFormed, value, []); // half a character would be lost in transit
     if (!isLong && value[0] !== MARK) return value;
     isPlain = false;
     if (!isLong) return MARK + value;

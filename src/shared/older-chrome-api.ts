@@ -27,7 +27,7 @@ export type SidebarTab = {
   favicon?: string;
   canGoBack?: boolean;
   canGoForward?: boolean;
-  /** Its page takes reports about itself. */
+  /** Its page accepts reports about itself. */
   hasFeedbackCallback?: boolean;
 };
 export type SidebarConfig = {
@@ -35,13 +35,13 @@ export type SidebarConfig = {
   side?: 'left' | 'right';
   /** The sidebar floats over the content. */
   autohide?: boolean;
-  /** From the window's left edge to the view's. */
+  /** Distance from the window's left edge to the view's. */
   offsetX?: number;
 };
 export type MediaInUse = { video?: boolean; audio?: boolean; speaker?: boolean };
-/** `pct` counts to 100. */
+/** `pct` goes up to 100. */
 export type SidebarDownload = Pick<DownloadRecord, 'id' | 'name' | 'received' | 'total' | 'state'> & { pct?: number };
-/** Where a control stands in its window. */
+/** The position of a control in its window. */
 export type PopupAnchor = { left: number; right: number; bottom: number };
 
 const request = <Given extends unknown[] = []>(channel: string, record?: (...given: Given) => unknown) => ({
@@ -54,7 +54,7 @@ const message = <Given extends unknown[]>(channel: string, record: (...given: Gi
   channel,
   record,
 });
-/** `ask` is a request whose answer counts as the first piece of news. */
+/** `ask` is a request whose answer counts as the first event. */
 const listener = <News = unknown>(channel: string, read = (news: unknown) => news as News, ask?: string) => ({
   kind: 'listener' as const,
   channel,
@@ -174,6 +174,6 @@ type Member<Entry> = Entry extends { kind: 'listener'; read: (news: unknown) => 
     : never;
 
 export type OlderChromeApi = { [Name in keyof Table]: Member<Table[Name]> } & {
-  /** What was last heard of the tabs. */
+  /** The last known state of the tabs. */
   __state(): { tabs: SidebarTab[]; activeId: number | null };
 };

@@ -2,13 +2,13 @@ import { expect, test } from 'vitest';
 import { fromEngineAddress, reachedFrom, toEngineAddress } from './own-address.ts';
 
 test.each(['quib-ext://name/page.html?a#b', 'file:///home/ada/a%20b.html#c', 'https://alpha.test/@ada?x=a@b'])(
-  '%s comes back from the engine as it went',
+  '%s survives the round trip through the engine',
   (address) => {
     expect(fromEngineAddress(toEngineAddress(address))).toBe(address);
   },
 );
 
-test('nobody hears of a name and a password in an address', () => {
+test('usernames and passwords are removed from addresses', () => {
   expect(fromEngineAddress('https://www.bank.test:secret@evil.test/a?b#c')).toBe('https://evil.test/a?b#c');
 });
 
@@ -21,6 +21,6 @@ test.each([
   ['file:///home/ada/a.html', 'https://local.quib-file.invalid/home/ada/%2e%2e/secret', null],
   ['quib-ext://kit/popup/a.html', 'https://kit.quib-ext.invalid/b.html', 'quib-ext://kit/b.html'],
   ['quib-ext://kit/a.html', 'https://other.quib-ext.invalid/b.html', null],
-])('a window of %s that wants %s gets %s', (page, address, reached) => {
+])('a window opened by %s for %s gets %s', (page, address, reached) => {
   expect(reachedFrom(page, address)).toBe(reached);
 });

@@ -13,12 +13,12 @@ export function toEngineAddress(address: string): string {
   return /^file:\/\/\//i.test(address) ? `https://${FILES}${address.slice('file://'.length)}` : address;
 }
 
-/** Whether an extension's own page is at an address that the engine has told. */
+/** Whether an address reported by the engine is an extension's own page. */
 export const isOfExtension = (address: string): boolean => URL.parse(address)?.hostname.endsWith(EXTENSIONS) === true;
 
 /**
- * Where a page's new window may go. Addresses of our own are not for sites: they lead only to what lies beside the page, and
- * then have the name that everybody else gives them; an extension has all of its folder. Null for any other.
+ * Where a page's new window may go. Sites can't open our own addresses: a page of ours can only open those next to it, returned in their
+ * public form, and an extension its whole folder. Null for any other of our addresses.
  */
 export function reachedFrom(page: string, address: string): string | null {
   const url = fromEngineAddress(address);

@@ -8,6 +8,6 @@ test.each([
   ['co.uk', null],
   ['192.168.1.20:8080', null],
   ['[::1]:3000', null],
-])('what belongs to the owner of %s is %s', (host, domain) => {
+])('the registrable domain of %s is %s', (host, domain) => {
   expect(ownDomainOf(host)).toBe(domain);
 });

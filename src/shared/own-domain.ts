@@ -1,8 +1,8 @@
 import { parse } from 'tldts';
 
 /**
- * The widest domain that belongs to whom the host belongs to: "bbc.co.uk" for "www.bbc.co.uk". Null when there is none, since
- * the host is an IP address or itself a name below which anybody may register.
+ * The widest domain with the same owner as the host: "bbc.co.uk" for "www.bbc.co.uk". Null if there is none because the host is an IP
+ * address or a suffix under which anyone can register names.
  */
 export function ownDomainOf(host: string): string | null {
   const { hostname, domain, isIp, isIcann, isPrivate } = parse(host, { allowPrivateDomains: true });

@@ -6,17 +6,17 @@
 export type WindowContract = {
   /** The folder. */
   name: string;
-  /** What the window is opened with. */
+  /** The data that the window is opened with. */
   given: unknown;
-  /** What its page tells the main process. */
+  /** Messages from its page to the main process. */
   says: Record<string, unknown[]>;
-  /** What the window is told while it is open. */
+  /** Messages to the window while it is open. */
   hears: Record<string, unknown[]>;
-  /** What comes of it in the end, unless the user just closes it. */
+  /** The final result, unless the user just closes it. */
   answer: unknown;
 };
 
-/** The default export of `page.ts`, which also imports `page.css`. Called once the markup is there. */
+/** The default export of `page.ts`, which also imports `page.css`. Called once the markup is in place. */
 export type WindowScript<Contract extends WindowContract> = (window: {
   given: Contract['given'];
   say<Name extends keyof Contract['says'] & string>(name: Name, ...details: Contract['says'][Name]): void;
@@ -24,6 +24,6 @@ export type WindowScript<Contract extends WindowContract> = (window: {
     name: Name,
     listener: (...details: Contract['hears'][Name]) => void,
   ): void;
-  /** Without an answer the user did not want to give one. */
+  /** Without an answer, the user declined to give one. */
   close(answer?: Contract['answer']): void;
 }) => void;

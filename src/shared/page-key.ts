@@ -8,7 +8,7 @@ export type PageKey = {
   windowsVirtualKeyCode: number;
   text?: string;
 };
-/** When it was pressed, so that keys of both ways can be put in order. */
+/** When it was pressed, so that keys arriving by different paths can be put in order. */
 export type TimedKey = { key: PageKey; time: number };
 
 export type Pressed = Omit<PageKey, 'modifiers' | 'autoRepeat' | 'windowsVirtualKeyCode' | 'text'> & {
@@ -22,7 +22,7 @@ export type Pressed = Omit<PageKey, 'modifiers' | 'autoRepeat' | 'windowsVirtual
   getModifierState(name: string): boolean;
 };
 
-/** What the keyboard can do to the field that has the caret, beside typing. */
+/** Keyboard actions on the focused field other than typing. */
 const EDITS = { a: 'select-all', c: 'copy', v: 'paste', x: 'cut', y: 'redo', z: 'undo' } as const;
 const CTRL = 2;
 const META = 4;
@@ -30,13 +30,13 @@ const SHIFT = 8;
 
 export function editOf({ key, modifiers }: Pick<PageKey, 'key' | 'modifiers'>) {
   const name = key.toLowerCase();
-  const held = name === 'v' ? modifiers & ~SHIFT : modifiers; // Ctrl+Shift+V pastes the bare text
+  const held = name === 'v' ? modifiers & ~SHIFT : modifiers; // Ctrl+Shift+V pastes plain text
   return (held === CTRL || held === META) && Object.hasOwn(EDITS, name) ? EDITS[name as keyof typeof EDITS] : null;
 }
 
 /**
- * What another document has to hear for the same key. null for one that only this one can finish, such as half a letter, and for
- * those with which the main process does something wherever they are pressed: it would do it twice.
+ * The same key as another document should receive it. Null for keys that only this document can complete, such as half a character, and for
+ * those that the main process handles wherever they are pressed: it would do so twice.
  */
 export function passedOn(event: Pressed): PageKey | null {
   const { key, isComposing } = event;
@@ -52,7 +52,7 @@ export function passedOn(event: Pressed): PageKey | null {
 /** The same key for another document, whatever it does there. */
 export function pageKey(event: Pressed): PageKey {
   const { key, code, keyCode, location, repeat, ctrlKey, altKey, metaKey, shiftKey } = event;
-  const isThirdLevel = event.getModifierState('AltGraph'); // its letters come with Ctrl and Alt on some keyboards
+  const isThirdLevel = event.getModifierState('AltGraph'); // its characters arrive with Ctrl and Alt on some keyboards
   const modifiers = isThirdLevel ? 0 : +altKey + CTRL * +ctrlKey + META * +metaKey + SHIFT * +shiftKey;
   const isText = [...key].length === 1 && (modifiers === 0 || modifiers === SHIFT);
   const text = key === 'Enter' ? '\r' : isText ? key : undefined;
@@ -67,19 +67,19 @@ export function pageKey(event: Pressed): PageKey {
   };
 }
 
-/** The left side of the keyboard, where only keys like Shift lie. So a shortcut that is pressed again can say that it was kept. */
+/** The left side of the keyboard, which only keys like Shift have. This marks a shortcut that is sent again as a kept one. */
 export const KEPT_LOCATION = 1;
 
-/** A shortcut that was pressed before anybody could hear it. However late it is heard then, it counts. */
+/** A shortcut that was pressed before anything could receive it. It counts no matter how late it arrives. */
 export const keptShortcut = (event: Pressed): PageKey => ({ ...pageKey(event), location: KEPT_LOCATION });
 export const wasKept = ({ location }: Pick<Pressed, 'location'>): boolean => location === KEPT_LOCATION;
 
 export const isLetter = ({ text }: PageKey): boolean => text !== undefined && text !== '\r';
 
-/** Whether the key begins a text. The first such key opens the address field; keys before it were for nobody. */
+/** Whether the key starts a text. The first such key opens the address field; keys before it have no target. */
 export const beginsText = (key: PageKey): boolean => /^\S$/u.test(key.text ?? '') || editOf(key) === 'paste';
 
-/** For a text that came without a key for each letter. */
+/** For text that arrived without a key press for each character. */
 export const letterKey = (text: string): PageKey => ({
   key: text,
   code: '',

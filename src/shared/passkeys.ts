@@ -1,5 +1,5 @@
 /** What a page's passkey call becomes on its way to the authenticator. Bytes are base64url text without padding. */
-/** The page no longer wants what it has asked for. */
+/** The page has canceled its request. */
 export const PASSKEYS_ABORTED = 'passkeys:aborted';
 
 export type PasskeyCreateRequest = {
@@ -28,7 +28,7 @@ export type PasskeyGetRequest = {
   rpId: string;
   originHost: string;
   mediation: string;
-  /** Empty: the passkey of the site that was used last. */
+  /** Empty: the site's most recently used passkey. */
   allowCredentials: string[];
   userVerification: string;
 };
@@ -41,5 +41,5 @@ export type PasskeyAssertion = {
 
 export type PasskeyChoice = { credentialId: string; userName: string; userDisplayName: string; lastUsed: number };
 
-/** `json`: the options that a page gave, its bytes as `{ $b64u: text }`. */
+/** `json`: the options provided by a page, with binary values as `{ $b64u: text }`. */
 export type SystemPasskeyRequest = { op: 'get' | 'create'; json: string };

@@ -1,25 +1,26 @@
 /** The pages that a tab has been to. */
 import { closedSafeUrl } from './history-url.ts';
 
-/** Addresses, oldest first, and which of them the tab shows. */
+/** Addresses, oldest first, and the index of the one that the tab shows. */
 export type Past = { entries: string[]; index: number };
-/** The nearest ones behind the page at hand, oldest first, and ahead of it, nearest first. Left out when there are none. */
+/**
+ * The addresses closest to the current page: those behind it, oldest first, and those ahead of it, nearest first. Left out if there are
+ * none.
+ */
 export type Stacks = { backStack?: string[]; fwdStack?: string[] };
 
 const MOST_PAGES = 20;
-/** A page can give itself addresses of megabytes. */
+/** Pages can give themselves addresses of several megabytes. */
 const MOST_TEXT = 10_000;
 
-/** The nearest addresses around the page at hand. They end before a page that only a script could have written. */
+/** The addresses closest to the current page. They stop before any page that only a script could have written. */
 export function nearPast({ entries, index }: Past): Stacks {
   const backStack = nearest(entries.slice(0, index).reverse()).reverse();
   const fwdStack = nearest(entries.slice(index + 1));
   return { ...(backStack.length > 0 && { backStack }), ...(fwdStack.length > 0 && { fwdStack }) };
 }
 
-/**
- * The addresses as a tab's record has them, which goes to the disk: without what lets others in. The window itself remembers them whole.
- */
+/** The addresses as saved to disk in a tab's record: without anything that grants access. The window itself remembers them in full. */
 export function storedStacks({ backStack, fwdStack }: Stacks): Stacks {
   const safe = (urls?: string[]) => urls?.map((url) => closedSafeUrl(url) ?? url);
   return { backStack: safe(backStack), fwdStack: safe(fwdStack) };

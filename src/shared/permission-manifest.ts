@@ -3,9 +3,9 @@ export type Availability = 'always' | 'trusted-only' | 'unavailable';
 
 type Entry = {
   key: string;
-  /** 2: reaches files, programs or the network of this machine. */
+  /** 2: accesses files, programs, or the network of this machine. */
   tier: 1 | 2;
-  /** Native channels; "fs.*" stands for all whose name begins with "fs.". */
+  /** Native channels; "fs.*" stands for all whose names start with "fs.". */
   channels: readonly string[];
   availability: Readonly<Record<'ios' | 'android' | 'desktop', Availability>>;
 };
@@ -20,7 +20,7 @@ const entry = <Key extends string>(
 
 export const PERMISSION_MANIFEST = {
   states: ['allow', 'block', 'pending'],
-  /** Typed by hand before a dangerous request can be allowed. */
+  /** The user must type this before a dangerous request can be allowed. */
   dangerConfirmWord: 'yes',
   capabilities: [
     entry('notifications', 1, ['push.*', 'alarm.*']),

@@ -3,7 +3,7 @@ import { sharedTime } from './press-time.ts';
 
 afterEach(() => void vi.restoreAllMocks());
 
-test('after the computer has slept, a document that was there before tells the time of a press as newer ones do', () => {
+test('after sleep, old documents report the same press times as new ones', () => {
   const { timeOrigin } = performance;
   vi.spyOn(performance, 'now').mockReturnValue(5000);
   const clock = vi.spyOn(Date, 'now');

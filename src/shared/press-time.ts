@@ -4,14 +4,14 @@
  * (seen in 156).
  */
 
-/** So much the two clocks of a document may differ before that counts. */
+/** How much the two clocks of a document may differ before it counts. */
 const NOTICED_MS = 5;
-/** Whoever was held up between two looks at the clocks learns nothing from them. */
+/** If reading both clocks takes longer, the result is ignored. */
 const AT_ONCE_MS = 1;
 
 let behind = 0;
 
-/** `at` is of the document's own clock, like the `timeStamp` of an event. */
+/** `at` uses the document's own clock, like the `timeStamp` of an event. */
 export function sharedTime(at: number = performance.now()): number {
   const before = performance.now();
   const now = Date.now();
@@ -21,11 +21,11 @@ export function sharedTime(at: number = performance.now()): number {
   return performance.timeOrigin + at + behind;
 }
 
-/** Clocks of two documents differ by less, and whoever sets the time of day back by less waits that long at most. */
+/** Two documents' clocks differ by less, and setting the system time back by less causes at most that much delay. */
 const AHEAD_MS = 1000;
 
-/** The time of an earlier press, to be compared with later ones. 0 when it lies ahead: the time of day was set back since. */
+/** The time of an earlier key press or click, for comparison. 0 if it is in the future because the system time was set back. */
 export const pastTime = (time: number): number => (time < sharedTime() + AHEAD_MS ? time : 0);
 
-/** How far apart the times of one press may be that two documents tell. Nobody presses one key twice within so little. */
+/** How much the times may differ if two documents report the same key press. Nobody presses a key twice that quickly. */
 export const SAME_PRESS_MS = 15;

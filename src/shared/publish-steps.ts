@@ -12,14 +12,14 @@ export const PublishCaptureAction = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('click-optional'), selectors, ...limits }),
   z.object({ kind: z.literal('type'), selectors, value: text, ...limits }),
   z.object({ kind: z.literal('sleep'), ms: z.number() }),
-  /** As if by the user's own mouse. */
+  /** Clicks as if with the user's own mouse. */
   z.object({ kind: z.literal('native-click'), selector: text, ...limits }),
   /** `code` is the body of an async function. */
   z.object({ kind: z.literal('exec'), code: text, ...limits }),
 ]);
 export type PublishCaptureAction = z.infer<typeof PublishCaptureAction>;
 
-/** One element as somebody would describe it who has to find it again. What is empty is left out. */
+/** Describes an element so that it can be found again. Empty fields are left out. */
 export type ElementSummary = {
   tag: string;
   text?: string;
@@ -33,7 +33,7 @@ export type ElementSummary = {
   href?: string;
   cls?: string;
 };
-/** What could have been meant where nothing was found. */
+/** Elements that may have been meant if nothing was found. */
 export type ClickDiagnostic = {
   url: string;
   title: string;
@@ -53,10 +53,10 @@ export type PublishStepResult = {
   diagnostic?: ClickDiagnostic;
 };
 
-/** What is asked of a provider's page. "click" and "type" answer the selector that fits, "read" a text; "" is none. */
+/** An order for a provider's page. "click" and "type" return the selector that matched, "read" returns a text; "" means none. */
 export type ProviderOrder =
   | { do: 'click' | 'read' | 'describe' | 'fields'; selectors: string[] }
   | { do: 'type'; selectors: string[]; value: string }
-  /** Scrolls to the element and answers its place. */
+  /** Scrolls to the element and returns its position. */
   | { do: 'find'; selector: string };
 export type FoundPlace = { x: number; y: number; width: number; height: number };

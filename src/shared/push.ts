@@ -5,24 +5,24 @@
 export const PUSH_SOCKET_PATH = '/ws/push';
 export const PUSH_GATEWAY_PATH = '/push/subscriptions';
 
-/** What the gateway is asked for, with the sign-in token. */
+/** The request to the gateway, with the sign-in token. */
 export type PushWish = {
-  /** Whose pushes these are: the browser's, in one of its accounts. */
+  /** The recipient of the push messages: this browser, in one of its accounts. */
   deviceToken: string;
   platform: 'desktop';
   origin: string;
-  /** The public key that the site signs with, as base64url; empty when it signs nothing. */
+  /** The public key that the site signs with, as base64url; empty if it does not sign. */
   applicationServerKey: string;
 };
 export type PushAddress = { endpoint: string; keys: { p256dh: string; auth: string } };
 
-/** One message on the socket. Everything in it but the first four is what the sender wrote. */
+/** One message on the socket. Everything but the first four fields comes from the sender. */
 export type PushFrame = {
-  /** Said again until the browser has answered `{got: id}`. */
+  /** Repeated until the browser has answered `{got: id}`. */
   id?: string;
-  /** The subscription's address; a message of the service's own apps has none. */
+  /** The subscription's address; messages from the service's own apps have none. */
   endpoint?: string;
-  /** The site's message as it wrote it, in base64, for its own worker. */
+  /** The site's original message in Base64, for its service worker. */
   payload?: string;
   appName?: string;
   icon?: string;

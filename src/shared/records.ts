@@ -19,9 +19,9 @@ export type ChromeTab = {
   crashed: boolean;
   favicon?: string;
   cachedUrl?: string;
-  /** The address to which the user has sent the tab, until a page has come from there, or for as long as none can. */
+  /** The address that the user sent the tab to, until a page from there has loaded, or for as long as none can. */
   goingTo?: string;
-  /** The addresses behind the one it shows, oldest first, and those ahead, nearest first. */
+  /** The addresses behind the current one, oldest first, and those ahead, nearest first. */
   backStack?: string[];
   fwdStack?: string[];
   /** Where a saved page was saved, and under which name. */
@@ -67,7 +67,7 @@ export type SplitView = { left: string; right: string | null; ratio: number };
 
 export type DockStructure = { tabs: ChromeTab[]; apps: DockApp[]; groups: TabGroup[] };
 
-/** A list for somebody who has most of it: what they have is named by its id alone. */
+/** A list for a receiver that has most of it: known records are sent as ids only. */
 export type SentList<T> = (T | string)[];
 export type SentDock = { tabs: SentList<ChromeTab>; apps: SentList<DockApp>; groups: SentList<TabGroup> };
 
@@ -77,17 +77,17 @@ export type SessionPayload = DockStructure & {
   activeAppId: string | null;
   split: SplitView | null;
   dockRevision?: number;
-  /** The last `dockVersion` whose lists the window took over: what it had been given when it made its changes. */
+  /** The last `dockVersion` whose lists the window applied, on which its changes are based. */
   dockVersion?: number;
 };
 
-/** What "set-session" carries. Records that main has from this window's last write, or gave it since, need not be repeated. */
+/** The data of "set-session". Records that main has from this window's last write, or has sent it since, need not be repeated. */
 export type SessionWrite = Omit<SessionPayload, keyof DockStructure> & SentDock;
 
 /**
- * What main tells a window about the shared dock, on "vantle:state". The revision counts changes of its shape, the version
- * every change. Records that the window was sent before need not be repeated. `renamed` maps ids that this window drew to the
- * ones their tabs, apps and groups now have.
+ * Main's message to a window about the shared dock, on "vantle:state". The revision counts changes to its structure, the version every
+ * change. Records that the window has already received need not be repeated. `renamed` maps ids assigned by this window to the ones their
+ * tabs, apps, and groups have now.
  */
 export type DockPatch = Partial<SentDock> & {
   dockRevision: number;
@@ -96,8 +96,8 @@ export type DockPatch = Partial<SentDock> & {
 };
 
 /**
- * Answer to "set-session". `dockVersion` is the first version that holds the written changes; when others changed the dock
- * meanwhile, main sends the lists of that version as well. After any other answer the change is not stored yet.
+ * Answer to "set-session". `dockVersion` is the first version that contains the written changes; if others changed the dock meanwhile, main
+ * sends the lists of that version as well. After any other answer, the change is not stored yet.
  */
 export type SessionReply =
   | { ok: true; dockRevision: number; dockVersion: number }
@@ -158,7 +158,7 @@ export type DownloadRecord = {
   received: number;
   total: number;
   state: 'progressing' | 'completed' | 'failed' | 'cancelled';
-  /** For people to read: why the download failed, or where the file lies when that is not the folder for downloads. */
+  /** Readable text: why the download failed, or where the file is if not in the downloads folder. */
   reason?: string;
   startedAt: number;
   finishedAt?: number;
@@ -174,13 +174,13 @@ export type AccountMenu = {
   searchEngineId?: string;
 };
 
-/** What the main menu shows. Private windows get none of it that belongs to an account. */
+/** The content of the main menu. Private windows get nothing that belongs to an account. */
 export type MenuInfo = {
   version: string;
   searchQueryUrl: string;
   zoomPct: number;
   isDefaultBrowser: boolean;
-  /** Names the operating system: "linux", "darwin" or "win32". */
+  /** The operating system: "linux", "darwin", or "win32". */
   platform: string;
   account: AccountMenu | null;
   accountAvailable?: false;
@@ -190,7 +190,7 @@ export type MenuInfo = {
 export type AdblockStats = { enabled: boolean; active: boolean; blocked: number };
 
 export type ListedAccount = { userId: string; localId: string; name: string | null; current: boolean };
-/** `rpId` names the site. Times in milliseconds. */
+/** `rpId` identifies the site. Times are in milliseconds. */
 export type Passkey = {
   credentialId: string;
   rpId: string;
@@ -199,7 +199,7 @@ export type Passkey = {
   createdAt: number;
   lastUsed: number;
 };
-/** A password that the page's field can have; main keeps it until it is asked for. */
+/** A password suggested for the page's field; main keeps it until it is requested. */
 export type PasswordSuggestion = { webContentsId: number; requestId: string };
 export type CatalogSite = { appId: string; title: string; icon?: string; url: string };
 export type ClosedWindow = { id: string; tabIds: string[]; view: WindowViewState; closedAt: number };
@@ -207,7 +207,7 @@ export type ClosedWindow = { id: string; tabIds: string[]; view: WindowViewState
 export type SitePermState = 'allow' | 'block' | 'ask';
 export type SitePerms = { origin: string; perms: { perm: string; state: SitePermState }[] };
 
-/** Processor and memory use. Tabs of one site can share a process; each then shows all of it and counts once in the totals. */
+/** CPU and memory use. Tabs of one site can share a process; each then shows all of its use, which counts once in the totals. */
 export type ViewMetrics = { tabId: string; pid: number | null; cpu: number; memMb: number; shared: boolean };
 export type Metrics = {
   views: ViewMetrics[];
@@ -221,13 +221,13 @@ export type Tool = {
   description: string;
   installed: boolean;
   version: string | null;
-  /** The tool can be fetched. */
+  /** The tool can be downloaded. */
   available: boolean;
-  /** The system has one, which is used as long as none is installed. */
+  /** The system has one, which is used while none is installed. */
   inSystem: boolean;
 };
 
-/** What an extension has made of its button. Null is what its manifest says. */
+/** How an extension has changed its button. Null means as in its manifest. */
 export type ExtensionActionState = {
   badgeText: string;
   badgeColor: string | null;
@@ -242,7 +242,7 @@ export type ExtensionDigest = {
   permissions: string[];
   host_permissions: string[];
   content_matches: string[];
-  /** The extension has a background page, which reaches all tabs whatever else its manifest says. */
+  /** The extension has a background page, which can access all tabs whatever else its manifest says. */
   reachesTabs: boolean;
 };
 export type InstalledExtension = { id: string; name: string; enabled: boolean; version: string; origin: string };
@@ -252,26 +252,26 @@ export type ExtensionListState = {
   manifests: Record<string, ExtensionDigest>;
 };
 
-/** What the chrome page reads before its first render; the engine defines it as the global `vantleBoot`. */
+/** Data that the chrome page reads before its first render; the engine defines it as the global `vantleBoot`. */
 export type ChromeBoot = {
   identity: WindowIdentity;
   /** The only partition in which this window may open guests. */
   partition: string;
   settings: import('./settings.ts').Settings;
-  /** Cap of live guests as given by QUIB_MAX_LIVE_TABS: empty for the default, "0" for none. */
+  /** Maximum number of live guests from QUIB_MAX_LIVE_TABS: empty for the default, "0" for no limit. */
   maxLive: string;
-  /** Names the operating system: "linux", "darwin" or "win32". */
+  /** The operating system: "linux", "darwin", or "win32". */
   os: string;
   theme: 'light' | 'dark';
-  /** What the window will show first, where known: its page loads while the frame is still on its way. */
+  /** What the window will show first, if known: that page loads while the frame is still loading. */
   first?: FirstPage | undefined;
 };
 export type FirstPage = {
-  /** Absent when the window shows two pages side by side, or none. */
+  /** Absent if the window shows two pages side by side, or none. */
   url?: string;
   config: ChromeConfig;
   panel: PanelState | null;
   fullscreen: boolean;
-  /** The frame as it was last seen, as markup. */
+  /** The frame's last appearance, as markup. */
   picture?: string;
 };

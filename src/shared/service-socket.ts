@@ -3,12 +3,12 @@
  * socket follows is first sent as a complete list, and then as changes to it.
  */
 export const SOCKET_PATH = '/ws';
-/** The service closes a socket whose token it does not know with this code, and trying again is of no use. */
+/** The service closes a socket with this code if it does not know the token; retrying is useless. */
 export const NOT_SIGNED_IN = 4401;
 
 export type Welcome = {
   user: { userId: string };
-  /** Names what the service has stored for this account. The name is a new one whenever that storage begins empty. */
+  /** Identifies what the service has stored for this account. Changes whenever that storage starts out empty. */
   storage: string;
 };
 
@@ -22,6 +22,6 @@ export type ServiceFrame =
   | { welcome: Welcome }
   | { answer: number; result: unknown }
   | { answer: number; error: string }
-  /** `whole`: what was there before is no longer. `more`: the list is complete with the next frame, or a later one. */
+  /** `whole`: replaces everything before it. `more`: the list is complete only with the next frame, or a later one. */
   | { track: number; whole: boolean; put: [id: string, doc: unknown][]; remove: string[]; more?: boolean }
   | { emit: string; data: unknown };

@@ -6,8 +6,8 @@ const elsewhere = 'https://elsewhere.test/list';
 test.each([
   ['the local service', {}, true],
   ['another service', { QUIB_SERVICE_ORIGIN: 'https://service.test' }, false],
-  ['an address alone', { QUIB_UPDATE_FEED: elsewhere, QUIB_THREAT_REPUTATION_URL: elsewhere }, false],
-])('the key that everybody knows counts for the local service alone: %s', (_, env, isTrusted) => {
+  ['a changed address alone', { QUIB_UPDATE_FEED: elsewhere, QUIB_THREAT_REPUTATION_URL: elsewhere }, false],
+])('the public test key is trusted only for the local service: %s', (_, env, isTrusted) => {
   const { updatePublicKey, threatListPublicKey } = readSettings(env);
   expect([!!updatePublicKey, !!threatListPublicKey]).toEqual([isTrusted, isTrusted]);
 });
@@ -24,11 +24,11 @@ test.each([
   ['https://mine.test.evil.test/', false],
   ['https://evilquibnet.test/', false],
   ['https://x.test/?https://mine.test/', false],
-])('the apps of the user: %s', (address, isOwn) => {
+])('trusted as an app of the user: %s', (address, isOwn) => {
   const settings = readSettings({
     QUIB_TRUSTED_ORIGINS: 'https://mine.test,http://localhost:3000,http://plain.test',
   });
   expect(isTrustedOrigin(address, settings)).toBe(isOwn);
-  // Extensions keep away from all of them. That they leave out a few more harms nobody.
+  // Extensions must stay away from all of them. Excluding a few more addresses does no harm.
   if (isOwn) expect(address).toMatch(new RegExp(trustedSource(settings)));
 });

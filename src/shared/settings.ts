@@ -6,7 +6,7 @@ import { PUSH_GATEWAY_PATH, PUSH_SOCKET_PATH } from './push.ts';
 
 export type SearchEngine = { id: string; name: string; prefix: string };
 
-/** A web app that a new dock starts with; its icon is "icon.png" at its origin. */
+/** A web app included in every new dock; its icon is "icon.png" at its origin. */
 export type DefaultApp = {
   appId: string;
   title: string;
@@ -22,22 +22,22 @@ export type Settings = {
   defaultApps: DefaultApp[];
   /** Origins besides the service's own domain that may use the trusted channels. */
   trustedOrigins: string[];
-  /** Trusted origins that may use this machine without a question: all files, every program. */
+  /** Trusted origins that may use this machine without asking: all files, every program. */
   fullGrantOrigins: string[];
-  /** Answers with {lat, lon}, as coarse as the network knows it. Empty: nobody is asked. */
+  /** Returns {lat, lon}, only as precisely as the network allows. Empty: no service is used. */
   positionService: string;
-  /** Where the service tells this browser what sites and apps push, and where sites get addresses for that. */
+  /** Where the service sends this browser the push messages of sites and apps, and where sites get addresses for them. */
   pushStream: string;
   pushGateway: string;
   /** Where this user's devices find each other. */
   rendezvousOrigin: string;
-  /** Tells devices how they are seen from outside, on port 3478. Empty: nobody is asked. */
+  /** Tells devices their public address, on port 3478. Empty: no server is used. */
   stunHost: string;
-  /** The web app that lets coding turns run on the user's devices. */
+  /** The web app that runs coding turns on the user's devices. */
   codingOrigin: string;
-  /** Lists the command-line tools that web apps can be given. */
+  /** Lists the command-line tools available to web apps. */
   toolManifest: string;
-  /** Origin of the site where people keep their code, and what this browser is called and asks for there. */
+  /** Origin of the site where people host their code, and this browser's client id and scopes there. */
   codeHost: string;
   codeHostClient: string;
   codeHostScopes: string;
@@ -50,16 +50,16 @@ export type Settings = {
   authCookie: string;
   ssoCookie: string;
   remoteSuggestEndpoint: string;
-  /** Where leaked passwords are looked up by the first characters of their hash. Empty: nowhere. */
+  /** Where leaked passwords are looked up by the first characters of their hash. Empty: no lookup. */
   breachRangeUrl: string;
-  /** Filter lists against ads and trackers. The first one is small and near, and works while the others are not there yet. */
+  /** Filter lists against ads and trackers. The first one is small and nearby, and applies until the others have loaded. */
   adblockLists: string[];
-  /** The makers' site for extensions, which says which of them were withdrawn. */
+  /** The vendor's site for extensions, which reports which ones have been withdrawn. */
   extensionSite: string;
-  /** Without an https address and a key in PEM form only the built-in rules hold. */
+  /** Without an https address and a key in PEM form, only the built-in rules apply. */
   threatListUrl: string;
   threatListPublicKey: string;
-  /** Where newer versions of this program are listed. Without an https address and a key in PEM form there are none. */
+  /** Lists newer versions of this program. Without an https address and a key in PEM form, there are no updates. */
   updateFeed: string;
   updatePublicKey: string;
 };
@@ -68,9 +68,9 @@ export const DEFAULT_SERVICE_ORIGIN = 'https://quibnet.test';
 
 export const THREAT_LIST_PATH = '/threat-list.json';
 export const RELEASES_PATH = '/releases';
-/** With ".json" the list of command-line tools, and below it their archives. */
+/** With ".json" appended, the list of command-line tools; their archives are below it. */
 export const TOOLS_PATH = '/-/tools';
-/** The local service signs with a key that everybody can know, so no other service is trusted with it. */
+/** The local service signs with a key that anyone can know, so it is trusted for no other service. */
 const LOCAL_SERVICE_KEY = `-----BEGIN PUBLIC KEY-----
 MCowBQYDK2VwAyEAMaY+pWJLW7IQ8pwlF3LXxlRs6+AomjEMkhoKC7kwA3g=
 -----END PUBLIC KEY-----`;
@@ -143,7 +143,7 @@ export function settingsFor(serviceOrigin: string): Settings {
   };
 }
 
-/** The settings that an environment asks for. Unknown or malformed values are errors, since a silent default would mislead. */
+/** The settings given by an environment. Unknown or malformed values are errors, since a silent default would mislead. */
 export function readSettings(env: Record<string, string | undefined>): Settings {
   const origin = env.QUIB_SERVICE_ORIGIN || DEFAULT_SERVICE_ORIGIN;
   const url = URL.parse(origin);
@@ -187,7 +187,7 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     updatePublicKey: updates.key,
   };
 
-  /** Whoever names an address names its key, too: the local service's is known to everybody and counts for that service alone. */
+  /** Setting an address requires setting its key, too: the local service's key is public and valid for that service alone. */
   function signedSource(address: string | undefined, key: string | undefined, path: string) {
     const own = env.QUIB_SERVICE_ORIGIN ? '' : origin + path;
     const url = address ?? own;
@@ -201,11 +201,11 @@ function chatRoot(address: string): string {
   return `${url.origin}${url.pathname.replace(/\/?$/, '/')}`;
 }
 
-/** The part of the settings that says whose pages are the user's own apps. */
+/** The settings that determine which pages belong to the user's own apps. */
 export type Trust = Pick<Settings, 'serviceOrigin' | 'trustedOrigins'>;
 export const trustOf = ({ serviceOrigin, trustedOrigins }: Settings): Trust => ({ serviceOrigin, trustedOrigins });
 
-/** What the web calls secure: over https, or from a server on this very machine, where apps are written. */
+/** The web's definition of a secure address: over https, or from a server on this machine, where apps are developed. */
 export function isSecure(address: string): boolean {
   const { protocol, hostname = '' } = URL.parse(address) ?? {};
   return (
@@ -213,12 +213,12 @@ export function isSecure(address: string): boolean {
   );
 }
 
-/** The service's own host or a subdomain of it, or a secure origin that the settings name. */
+/** The service's own host or a subdomain of it, or a secure origin listed in the settings. */
 export const isTrustedOrigin = (address: string, settings: Trust): boolean =>
   isServiceOrigin(address, settings) ||
   (settings.trustedOrigins.includes(URL.parse(address)?.origin ?? '') && isSecure(address));
 
-/** Source of a regular expression for the beginning of every address for which `isTrustedOrigin` holds. */
+/** Source of a regular expression that matches the start of every address for which `isTrustedOrigin` is true. */
 export function trustedSource({ serviceOrigin, trustedOrigins }: Trust): string {
   const literal = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
   const named = trustedOrigins.map((one) => literal(new URL(one).host));

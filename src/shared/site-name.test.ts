@@ -10,6 +10,6 @@ test.each([
   ['http://192.168.100.200/', '192.168.100.200'],
   ['blob:https://evil.test/0b5', 'evil.test'],
   ['about:blank', 'about:blank'],
-])('%s is called %s', (address, name) => {
+])('%s is shown as %s', (address, name) => {
   expect(shortSiteName(address, 25)).toBe(name);
 });

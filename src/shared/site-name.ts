@@ -9,7 +9,7 @@ import { type SiteName, shortenSite, splitSite } from './web-address.ts';
 export const siteName = (address: string): SiteName | null =>
   splitSite(address, (hostname) => getDomain(hostname, { allowPrivateDomains: true }));
 
-/** A site's name for places that take nothing but text. */
+/** A site's name for places that only accept text. */
 export function shortSiteName(address: string, max?: number): string {
   const name = siteName(address);
   return name ? shortenSite(name, max) : address;

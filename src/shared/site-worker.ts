@@ -11,21 +11,21 @@ export type WorkerNote = {
   data: unknown;
 };
 export type WorkerEvent =
-  /** A message as the site wrote it, in base64; null for one without words. */
+  /** The site's original message in Base64; null if it is empty. */
   | { push: string | null }
-  /** A notice was clicked, or one of its buttons. */
+  /** The user clicked a notification, or one of its buttons. */
   | { click: WorkerNote; action: string };
 export type WorkerSubscription = PushAddress & { applicationServerKey: string };
 
 export type WorkerOrder = {
-  /** The name under which the worker finds the way back, the same for all events as long as it is talked to. */
+  /** The name under which the worker finds the function to reply with, the same for all events while the worker is connected. */
   way: string;
-  /** Null only prepares the worker for what it does by itself. */
+  /** Null only prepares the worker for what it does on its own. */
   event: WorkerEvent | null;
-  /** Notices of the site that are still to be seen. */
+  /** Notifications of the site that are still visible. */
   notes: WorkerNote[];
   subscription: WorkerSubscription | null;
 };
-/** "focus" names the address of one of its pages. */
+/** "focus" contains the address of one of its pages. */
 export type WorkerWish =
   { show: WorkerNote } | { hide: string } | { open: string } | { focus: string } | { unsubscribe: true };

@@ -7,12 +7,12 @@ export const SPEECH_PATH = '/speech';
 export type SpeechRequest =
   | { token: string }
   | { speak: number; text: string; voice: string }
-  /** Ends the speech of the text with this number. */
+  /** Stops speaking the text with this number. */
   | { stop: number };
 
 export type SpeechAnswer =
   | { ready: true; sampleRate: number }
-  /** From this sample of the text's sound on, the character at `char` is said. */
+  /** The character at `char` is spoken from this sample of the text's audio on. */
   | { mark: number; char: number; sample: number }
   | { end: number }
   | { failed: number; reason: string };

@@ -19,7 +19,7 @@ const tabs = [tab('a'), tab('b'), tab('c'), tab('asleep', { hibernated: true }),
 const split = { left: 'a', right: 'b', ratio: 0.3 };
 const half = { left: 'a', right: null, ratio: 0.5 };
 
-test('a ratio stays within the card, whatever was computed', () => {
+test('the split ratio stays within its limits, even for invalid input', () => {
   expect([0.1, 0.95, 0.33333, Number.NaN].map(clampRatio)).toEqual([0.2, 0.8, 0.3333, 0.5]);
 });
 
@@ -33,7 +33,7 @@ test.each([
   expect(reconcileSplit({ tabs, activeTabId: 'a', split: given })).toEqual(kept);
 });
 
-test('a newly active tab takes the empty pane, else the focused one; one that is shown only gets the focus', () => {
+test('a newly active tab fills the empty pane, or else replaces the focused one', () => {
   const go = (from: string, to: string, shown: typeof split | typeof half) =>
     routeActiveIntoPane({ activeTabId: from, split: shown }, { activeTabId: to, split: shown });
   expect(go('a', 'c', half)).toMatchObject({ left: 'a', right: 'c' });
@@ -47,12 +47,12 @@ test.each([
   ['the half without the focus is closed', 'a', 'a', ['a', 'c'], null],
   ['another tab is picked', 'a', 'c', ['a', 'b', 'c'], null],
   ['something new comes in its place', 'a', 'new', ['b', 'new'], null],
-])('in front after %s', (_, before, after, left, other) => {
+])('the other half after %s', (_, before, after, left, other) => {
   const next = { tabs: left.map((id) => tab(id)), activeTabId: after, split };
   expect(otherHalf({ tabs, activeTabId: before, split }, next)).toBe(other);
 });
 
-test('filling, swapping, opening and closing', () => {
+test('panes can be filled, swapped, opened, and closed', () => {
   expect(fillPane({ activeTabId: 'a', split: half }, 'a')).toBe(half);
   expect(fillPane({ activeTabId: 'b', split }, 'c')).toMatchObject({ left: 'a', right: 'c' });
   expect(swapPanes({ split })).toEqual({ left: 'b', right: 'a', ratio: 0.7 });
@@ -62,7 +62,7 @@ test('filling, swapping, opening and closing', () => {
   expect(splitWith({ tabs, activeTabId: 'a', split }, 'a').split).toEqual(half);
 });
 
-test('panes leave a gap between them', () => {
+test('panes have a gap between them', () => {
   const place = (id: string) =>
     paneFrameCss(paneRect({ split: { ...split, ratio: 0.25 }, activeTabId: 'a' }, id), true);
   expect(place('a')).toEqual({ left: '0%', width: 'calc(25% - 5px)' });

@@ -42,7 +42,7 @@ export function paneRect({ split, activeTabId }: Shown, tabId: string): PaneRect
   return { visible: false, leftPct: 0, widthPct: 100 };
 }
 
-/** Each pane gives up the gutter at its inner edge. */
+/** Each pane gives up the gutter on its inner edge. */
 export function paneFrameCss({ leftPct, widthPct }: PaneRect, isSplit: boolean): { left: string; width: string } {
   if (!isSplit) return { left: `${leftPct}%`, width: `${widthPct}%` };
   return {
@@ -60,7 +60,7 @@ export function reconcileSplit({ tabs, split }: SplitState): SplitView | null {
   return ratio === split.ratio ? split : { ...split, ratio };
 }
 
-/** Who closes one of two pages goes on in the other. Null when it was not closed, or something new has come to the front. */
+/** If one of two pages is closed, the user continues in the other. Null if none was closed, or if something new has come to the front. */
 export function otherHalf(previous: SplitState, { tabs, activeTabId }: SplitState): string | null {
   const { split, activeTabId: closed } = previous;
   if (!split?.right || !closed || activeTabId === closed || !paneOf(previous, closed)) return null;
@@ -70,7 +70,7 @@ export function otherHalf(previous: SplitState, { tabs, activeTabId }: SplitStat
   return isOpen(closed) || isNew || !isOpen(other) ? null : other;
 }
 
-/** A newly active tab outside the split takes a pane: the empty one, else the one that had the focus. */
+/** A newly active tab outside the split takes a pane: the empty one, or else the one that had the focus. */
 export function routeActiveIntoPane(previous: Shown, next: Shown): SplitView | null {
   const { split, activeTabId } = next;
   if (!split || !activeTabId || activeTabId === previous.activeTabId || paneOf(next, activeTabId)) return split;

@@ -1,19 +1,19 @@
 /** Tells keys that answer a question from those of a text that is being typed elsewhere when the question appears. */
 import { beginsText, type PageKey, passedOn, type Pressed } from './page-key.ts';
 
-/** Whoever pauses for longer has ended their text. */
+/** After a longer pause, the user has finished their text. */
 const PAUSE_MS = 800;
 
 export class TextElsewhere {
   readonly #isMeant: (pressedAt: number) => boolean;
   #last = -PAUSE_MS;
 
-  /** `isMeant` says whether somebody could have read the question before a press. */
+  /** `isMeant` tells whether the user could have read the dialog before a key press. */
   constructor(isMeant: (pressedAt: number) => boolean) {
     this.#isMeant = isMeant;
   }
 
-  /** The key, when it belongs to such a text. `isInField`: the question itself has a field for it. */
+  /** Returns the key if it belongs to such a text. `isInField`: the dialog itself has a field for it. */
   take(event: Pressed & { timeStamp: number }, isInField: boolean): PageKey | null {
     const key = passedOn(event);
     if (!key || key.key === 'Escape' || key.key === 'Tab') return null;
@@ -23,12 +23,12 @@ export class TextElsewhere {
     return isText ? key : null;
   }
 
-  /** The user has gone on elsewhere: what follows is for that place. */
+  /** The user has moved on elsewhere: the keys that follow are for that place. */
   go(time: number): void {
     this.#last = time;
   }
 
-  /** The user has turned to the question. */
+  /** The user has turned to the dialog. */
   end(): void {
     this.#last = -PAUSE_MS;
   }

@@ -1,11 +1,11 @@
 /** Which addresses are known threats. The main process and every window judge by these rules; no address leaves the machine for it. */
 export type ThreatCategory = 'phishing' | 'malware' | 'unwanted-software';
-/** `path` is compared with the decoded path of an address, as it stands. */
+/** `path` is compared with the decoded path of an address, literally. */
 export type ThreatRule = { id: string; category: ThreatCategory; host: string; path: string };
 export type ThreatVerdict = { action: 'block'; ruleId: string; category: ThreatCategory; host: string };
 export type AssessThreat = (address: string) => ThreatVerdict | null;
 
-/** Pages that are there for everybody to see their protection at work. */
+/** Public pages for testing that this protection works. */
 const TEST_HOST = 'testsafebrowsing.appspot.com';
 export const BUILT_IN_THREAT_RULES: readonly ThreatRule[] = [
   { id: 'gsb-test-phishing', category: 'phishing', host: TEST_HOST, path: '/s/phishing.html' },
@@ -16,7 +16,7 @@ export const BUILT_IN_THREAT_RULES: readonly ThreatRule[] = [
 export const isThreatTestRoute = ({ ruleId }: Pick<ThreatVerdict, 'ruleId'>): boolean =>
   BUILT_IN_THREAT_RULES.some(({ id }) => id === ruleId);
 
-/** The first rule that fits counts, and the built-in ones come first. */
+/** The first matching rule counts, and the built-in ones come first. */
 export function threatAssessor(listed: readonly ThreatRule[]): AssessThreat {
   const byHost = Map.groupBy([...BUILT_IN_THREAT_RULES, ...listed], ({ host }) => plainHost(host));
   return (address) => {

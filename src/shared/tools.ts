@@ -3,7 +3,7 @@ export type ToolCategory = 'runtime' | 'packages' | 'code' | 'network' | 'search
 
 export type BundledTool = {
   name: string;
-  /** The file's name where it differs from the tool's. */
+  /** The file's name, if it differs from the tool's. */
   exe?: string;
   category: ToolCategory;
   description: string;

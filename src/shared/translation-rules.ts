@@ -23,7 +23,7 @@ export const isTranslationTarget = (language: string): boolean =>
 
 const MAX_ENTRIES = 100;
 
-/** "en-US" gives "en"; Chinese alone keeps its script. */
+/** "en-US" becomes "en"; only Chinese keeps its script. */
 export function normalizePageTranslationLanguage(value: unknown): string | null {
   if (typeof value !== 'string') return null;
   const [first = '', ...rest] = value.trim().toLowerCase().split(/[-_]+/).filter(Boolean);
@@ -53,7 +53,7 @@ export function normalizeTranslationRules(value: unknown): TranslationRules {
   };
 }
 
-/** What a site is told outranks what its language is told, and "never" outranks "always". */
+/** A rule for a site takes precedence over one for a language, and "never" over "always". */
 export function translationRuleDecision(
   rules: TranslationRules,
   page: { sourceLanguage: string; host: string },

@@ -25,7 +25,7 @@ export function updateToast(update: UpdateStatus | null | undefined): Toast | nu
     case 'installing':
       return { ...base, title: 'Installing…', ...(version && { meta: version }) };
     case 'error':
-      // Without a version it was only the search that failed, which goes on by itself.
+      // Without a version, only the update check failed, and it is retried automatically.
       return version
         ? { ...base, title: `${version} could not be installed`, ...(update.message && { meta: update.message }) }
         : null;

@@ -33,11 +33,11 @@ test.each([
   'host:99999',
   '[x]',
   '',
-])('"%s" is searched for', (typed) => expect(normalizeOmni(typed, '?')).toBe(`?${encodeURIComponent(typed)}`));
+])('"%s" is a search', (typed) => expect(normalizeOmni(typed, '?')).toBe(`?${encodeURIComponent(typed)}`));
 
 test.each([
   ['https://example.com/wiki/%C3%9Cbung/', 'example.com/wiki/Übung'],
   ['https://example.com/%E6%9D%B1%E4%BA%AC?q=%D0%BC%D0%B8%D1%80%20a%2Fb', 'example.com/東京?q=мир%20a%2Fb'],
-  ['https://example.com/%E2%80%AEa%E3%85%A4%EF%BC%8Fb', 'example.com/%E2%80%AEa%E3%85%A4%EF%BC%8Fb'], // turns the text, is not seen, looks like a slash
+  ['https://example.com/%E2%80%AEa%E3%85%A4%EF%BC%8Fb', 'example.com/%E2%80%AEa%E3%85%A4%EF%BC%8Fb'], // changes the direction, is invisible, looks like a slash
   ['https://example.com/%FCbung', 'example.com/%FCbung'],
-])('"%s" reads "%s"', (address, text) => expect(prettyUrl(address)).toBe(text));
+])('"%s" is displayed as "%s"', (address, text) => expect(prettyUrl(address)).toBe(text));

@@ -1,7 +1,7 @@
 /** Questions about addresses that both the chrome page and the main process ask. */
 import type { Settings } from './settings.ts';
 
-/** No scope covers everything. The path counts as plain text, so "/app" also covers "/apple". */
+/** Without a scope, everything is in scope. The path is compared as plain text, so "/app" also covers "/apple". */
 export function isInScope(address: string, scope: string | null | undefined): boolean {
   if (!scope) return true;
   const url = URL.parse(address);
@@ -22,7 +22,7 @@ const SIGN_IN_PATHS = [
   'saml2?/sso',
 ].map((path) => new RegExp(`/${path}(/|$)`, 'i'));
 
-/** A page where somebody signs in for another one. */
+/** A page where the user signs in for another page. */
 export function isAuthPopup(address: string, { identityProviders }: Pick<Settings, 'identityProviders'>): boolean {
   const url = URL.parse(address);
   if (!url) return false;
@@ -35,7 +35,7 @@ export function isAuthPopup(address: string, { identityProviders }: Pick<Setting
   );
 }
 
-/** An address for the eye: without its scheme and a trailing slash, and with the letters of all languages as people write them. */
+/** An address for display: without its scheme and trailing slash, and with the letters of all languages decoded. */
 export function prettyUrl(address: string): string {
   return address
     .replace(/^[a-z][a-z0-9+.-]*:\/\//i, '')
@@ -43,7 +43,7 @@ export function prettyUrl(address: string): string {
     .replace(/(?:%[89a-f][0-9a-f])+/gi, withLetters);
 }
 
-/** What is no letter stays encoded: it may be invisible, or look like a part of the address that it is not. */
+/** Anything but letters stays encoded: it may be invisible, or look like a different part of the address. */
 function withLetters(encoded: string): string {
   try {
     return Array.from(decodeURIComponent(encoded), (letter) =>
@@ -56,13 +56,13 @@ function withLetters(encoded: string): string {
   }
 }
 
-/** The address that a typed text stands for: itself, a host, or a search. */
+/** The address for typed text: the text itself, a host, or a search. */
 export function normalizeOmni(typed: string, searchQueryUrl: string): string {
   return typedAddress(typed) ?? searchQueryUrl + encodeURIComponent(typed.trim());
 }
 
 const PORT = /:\d{1,5}$/;
-/** Names and IP addresses of this machine and of the networks at home and at work, where hardly anything has a certificate. */
+/** Names and IP addresses of this machine and of home and office networks, where hardly anything has a certificate. */
 const NEAR = [
   /^[^.:]+$/,
   /\.(localhost|local|internal|home\.arpa)$/,
@@ -76,7 +76,7 @@ export const isThisMachine = (hostname: string): boolean =>
 
 export const isNearHost = (hostname: string): boolean => NEAR.some((near) => near.test(hostname));
 
-/** The address that was typed; null for words that are to be searched for. */
+/** The typed address; null for words to search for. */
 export function typedAddress(typed: string): string | null {
   const text = typed.trim().replace(/^::1(?=$|[/?#])/, '[::1]');
   if (/^[a-z]+:\/\//i.test(text)) return text;
@@ -84,7 +84,7 @@ export function typedAddress(typed: string): string | null {
   const host = text.replace(/[/?#].*/, '').toLowerCase();
   const name = host.replace(PORT, '');
   const isAddress = /^[\d.]+$/.test(name)
-    ? /^(\d+\.){3}\d+$/.test(name) // and no number, time or ratio
+    ? /^(\d+\.){3}\d+$/.test(name) // and not a number, time, or ratio
     : name === 'localhost' ||
       name.startsWith('[') ||
       (name !== host && /^[\w.-]+$/.test(name)) ||
@@ -97,7 +97,7 @@ export function typedAddress(typed: string): string | null {
 export type SiteName = {
   /** "login." in "login.example.com:8080". */
   before: string;
-  /** "example.com": whom one deals with. The whole host where nobody registers names, as in "localhost". */
+  /** The owner's domain, such as "example.com". The whole host where names can't be registered, as in "localhost". */
   domain: string;
   /** The port. */
   after: string;
@@ -106,13 +106,13 @@ export type SiteName = {
 /** `site-name.ts` knows which part of a host was registered; its list of suffixes is long. */
 export function splitSite(address: string, domainOf: (hostname: string) => string | null): SiteName | null {
   const url = URL.parse(address);
-  const { hostname, port } = (url?.host ? url : URL.parse(url?.origin ?? '')) ?? {}; // what a page made itself bears its origin
+  const { hostname, port } = (url?.host ? url : URL.parse(url?.origin ?? '')) ?? {}; // content made by a page has the page's origin
   if (!hostname) return null;
   const domain = domainOf(hostname) || hostname;
   return { before: hostname.slice(0, -domain.length), domain, after: port ? `:${port}` : '' };
 }
 
-/** Within a sentence. It gets longer than `max` only for a domain that is. */
+/** For use within a sentence. It exceeds `max` only if the domain does. */
 export function shortenSite({ before, domain, after }: SiteName, max = 48): string {
   const room = Math.max(1, max - domain.length - after.length);
   return (before.length <= room ? before : `…${before.slice(before.length + 1 - room)}`) + domain + after;

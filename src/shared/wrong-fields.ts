@@ -1,5 +1,5 @@
 import type { z } from 'zod';
 
-/** Says for people what is wrong with a record, each time with the field's name. */
+/** Describes what is wrong with a record in readable form, always with the field's name. */
 export const wrongFields = ({ issues }: z.ZodError): string =>
   issues.map(({ path, message }) => [path.join('.'), message].filter(Boolean).join(': ')).join('; ');

@@ -1,7 +1,7 @@
 import type { GrantIcon, GrantRow } from '../shared/grants.ts';
 import './grants.css';
 
-/** Drawn here, since not every system has letters for them. */
+/** Drawn here, since not every system has a font with these characters. */
 const PICTURES: Record<GrantIcon, string> = {
   '▤': 'M4 4h16v16H4zM4 9h16M4 14.5h16',
   '⌗': 'M9 4 7 20M17 4l-2 16M4 9h16M4 15h16',

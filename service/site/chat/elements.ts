@@ -71,7 +71,7 @@ export const withLinks = (words: string): (Node | string)[] =>
 export type CardPart = 'page' | 'text' | 'picture';
 type Shown = Omit<ChatShare, 'id'> & { ratio?: number };
 
-/** A page that was passed on. With `drop` its parts can be left out. */
+/** A shared page. With `drop`, its parts can be removed. */
 export function pageCard(
   { title, url, excerpt, screenshot, ratio }: Shown,
   { picture = screenshot?.dataUrl, drop }: { picture?: string | undefined; drop?: (part: CardPart) => void } = {},
@@ -92,7 +92,7 @@ export function pageCard(
   if (excerpt) part('text', make('blockquote', { dir: 'auto' }, ...withLinks(excerpt)));
   if (picture) {
     const image = make('img', { src: picture, alt: `Picture of ${title}` });
-    if (ratio) image.style.aspectRatio = String(ratio); // what lies below must not move when the picture comes
+    if (ratio) image.style.aspectRatio = String(ratio); // keeps the content below from moving when the picture loads
     part('picture', image);
   }
   return card;

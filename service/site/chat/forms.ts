@@ -14,7 +14,7 @@ const head = (title: string, leave: () => void) =>
     make('h1', { className: 'cut', textContent: title }),
   );
 
-/** `begun` is told of the new conversation once its first message is there. */
+/** `begun` is called with the new conversation once its first message has arrived. */
 export function drawNew(leave: () => void, begun: (id: string) => void): void {
   const sent = crypto.randomUUID();
   const people = known.people.map(({ id, name }) => {
@@ -68,7 +68,7 @@ export function drawNew(leave: () => void, begun: (id: string) => void): void {
     start.disabled = false;
     if (!made) return;
     noticesAlways();
-    // What the user typed while the first message was on its way goes into the new conversation.
+    // Text typed while the first message was in flight becomes a draft in the new conversation.
     const more = words.value.startsWith(first) ? words.value.slice(first.length).trim() : words.value;
     if (more) drafts.keep(made, { text: more });
     begun(made);
@@ -86,7 +86,7 @@ export function drawNew(leave: () => void, begun: (id: string) => void): void {
   words.focus();
 }
 
-/** Answers the field of the name, if there is one. */
+/** Returns the field for the name, if there is one. */
 export function drawSettings(id: string, leave: () => void): HTMLInputElement | null {
   const chat = chatOf(id);
   if (!chat) {

@@ -7,7 +7,7 @@ import { inOrder, known, lastWords, opened } from './state.ts';
 export const frame = globalThis.quibBrowser;
 export const MOST_LISTED = 24;
 
-/** Says what the frame lists. */
+/** Tells the frame what to list. */
 export function publish(): void {
   frame?.publishConversations?.({
     conversations: inOrder()
@@ -34,9 +34,9 @@ const askForNotices = (given: { onlyWhileRunning?: true }): void =>
     () => {},
   );
 
-/** Everybody gets notices as long as the browser runs. */
+/** Everyone gets notifications while the browser is running. */
 export const noticesWhileRunning = (): void => {
   if (!hasNotices) askForNotices({ onlyWhileRunning: true });
 };
-/** For somebody who has written a message the browser also listens without a window, so that no answer is missed. */
+/** Once the user has sent a message, the browser listens even without a window, so that no reply is missed. */
 export const noticesAlways = (): void => askForNotices({});

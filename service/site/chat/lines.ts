@@ -9,7 +9,7 @@ import { drawUnsent } from './writing.ts';
 
 const SAME_BREATH_MS = 5 * 60_000;
 
-// New lines come below the others, which are not drawn again: somebody may be reading or copying there.
+// New lines are appended, and existing ones are not redrawn: the user may be reading or copying there.
 let drawn = { id: null as string | null, lines: [] as Line[] };
 
 export function drawLines(chat: Chat): void {
@@ -52,9 +52,9 @@ earlier.onclick = async () => {
   drawLines(chat);
 };
 
-/** `last` is the line above them. */
+/** `last` is the line before them. */
 function lineRows({ id: chatId, kind }: Chat, some: Line[], last?: Line): HTMLElement[] {
-  // In a conversation of two, the other person's picture has the colour of the conversation.
+  // In a conversation between two people, the other person's picture takes the conversation's color.
   const seedOf = (by: string) => (kind === 'pair' && by !== known.me?.id ? chatId : by);
   let day = last && dayOf(last.at);
   let before = last?.by ? last : null;

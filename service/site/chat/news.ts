@@ -9,7 +9,7 @@ import { arrived, chatOf, known, opened, setOpen, unsent } from './state.ts';
 const AGAIN_MS = 5000;
 
 let show = (): void => {};
-/** `work` is done each time that everything is known anew. */
+/** Runs `work` after each refresh. */
 export const onNews = (work: () => void): void => {
   show = work;
 };
@@ -17,10 +17,7 @@ export const onNews = (work: () => void): void => {
 let again: ReturnType<typeof setTimeout>;
 let turn = Promise.resolve();
 let next: Promise<void> | null = null;
-/**
- * The requests run one after the other, so that an older answer never comes last. While one waits for its turn, further callers
- * share it.
- */
+/** Requests run one at a time, so that a stale response never comes last. Callers share a request that has not started yet. */
 export function refresh(): Promise<void> {
   next ??= turn = turn.then(() => {
     next = null;
@@ -34,8 +31,7 @@ async function look(): Promise<void> {
   try {
     Object.assign(known, await askAll());
     for (const { id, last } of known.chats) {
-      // The last message of the conversation is one of ours, whose answer never came. It has arrived, and so has what was written
-      // before it.
+      // If the conversation's last message is ours, it has arrived although we never got a response, and so have those before it.
       const marks = last?.sent ? unsent.of(id).map(({ mark }) => mark) : [];
       unsent.drop(id, marks.slice(0, marks.indexOf(last?.sent ?? '') + 1));
     }
@@ -56,7 +52,7 @@ async function look(): Promise<void> {
     show();
   } catch (error) {
     if (error instanceof Trouble && error.status === 401) return signIn();
-    // a service may answer anything, and a bad answer must not end the asking for good
+    // the service may answer anything, and a bad response must not stop the polling for good
     if (!(error instanceof Trouble)) reportError(error);
     clearTimeout(again);
     again = setTimeout(refresh, AGAIN_MS);
@@ -64,10 +60,10 @@ async function look(): Promise<void> {
   }
 }
 
-// A chat that is shown without a visible window is read by nobody.
+// An open chat in a hidden window does not count as read.
 const isSeen = () => document.visibilityState === 'visible' && innerWidth > 0;
 
-/** Earlier lines that were fetched already stay. */
+/** Keeps earlier lines that were already loaded. */
 function takeLines(id: string, now: Line[]): void {
   const [first] = now;
   const { lines } = opened;
@@ -95,13 +91,13 @@ export function signIn(): void {
   );
 }
 
-/** Asks again whenever the service says that something is new. */
+/** Refreshes whenever the service reports news. */
 export function follow(): void {
   const news = new EventSource('/chats/news');
-  news.onmessage = refresh; // also called each time the connection is there again
+  news.onmessage = refresh; // also called after every reconnect
   news.onerror = () => {
     if (known.me) say('No connection. Trying again…');
-    // The service refuses the connection while nobody is signed in, for example. The browser does not try again by itself then.
+    // The service refuses the connection when nobody is signed in, for example. The browser does not retry in that case.
     if (news.readyState === EventSource.CLOSED) setTimeout(follow, AGAIN_MS);
   };
 }

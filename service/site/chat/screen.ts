@@ -11,7 +11,7 @@ export function say(text = '', isRed = false): void {
   trouble.classList.toggle('red', isRed);
 }
 
-/** Null when it did not work; the page says why then. */
+/** Null if it failed; the page then says why. */
 export async function attempt<Result>(work: () => Promise<Result>): Promise<Result | null> {
   try {
     say();
@@ -23,7 +23,7 @@ export async function attempt<Result>(work: () => Promise<Result>): Promise<Resu
   }
 }
 
-/** The messages of the open conversation, and below them those that are on their way. */
+/** The open conversation's messages, followed by those in flight. */
 export const said = make('div', { ariaLive: 'polite' });
 export const waiting = make('div', { role: 'status' });
 export const list = make('div', { id: 'lines', className: 'scrolls' }, said, waiting);
@@ -36,12 +36,12 @@ export const stayAtEnd = (): void => {
   if (isAtEnd) list.scrollTop = list.scrollHeight;
 };
 new ResizeObserver(stayAtEnd).observe(list);
-list.addEventListener('load', stayAtEnd, true); // a picture has got its height
-/** Whether the list follows its end from now on. */
+list.addEventListener('load', stayAtEnd, true); // a picture has loaded and taken its height
+/** Sets whether the list stays scrolled to the end. */
 export const followEnd = (follows: boolean): void => {
   isAtEnd = follows;
 };
-/** Draws the list anew. What somebody reads there stays where it is. */
+/** Redraws the list without moving what the user is reading. */
 export function inPlace(draw: () => void): void {
   const toEnd = list.scrollHeight - list.scrollTop;
   draw();

@@ -16,14 +16,14 @@ type Answers = {
 
 const PATIENCE_MS = 20_000;
 const NO_ANSWER = 'The service sent an unexpected response. Try again in a moment.';
-/** The service takes no more in one message. */
+/** The service's limit for one message. */
 const LONGEST = 4000;
-/** The service hands out so many lines at once. */
+/** How many lines the service returns at once. */
 export const MOST_LINES = 500;
 
-/** What did not work, in words for the person. */
+/** A failure, with a message for the user. */
 export class Trouble extends Error {
-  /** The service's answer; 0 when there was none. */
+  /** HTTP status; 0 if there was no response. */
   status = 0;
 }
 
@@ -36,7 +36,7 @@ export async function ask<Command extends keyof Answers>(command: Command, given
       headers: { 'content-type': 'application/json' },
       body,
       signal: AbortSignal.timeout(PATIENCE_MS),
-      // A message that was just sent goes out though its writer closes the chat at once. The engine takes only short ones along.
+      // Sends a message even if the user closes the chat right away. The engine allows this only for short requests.
       keepalive: command === 'say' && body.length < 10_000,
     });
   } catch {
@@ -47,14 +47,14 @@ export async function ask<Command extends keyof Answers>(command: Command, given
   throw Object.assign(new Trouble(answer?.error ?? NO_ANSWER), { status: response.status });
 }
 
-/** Asks who is signed in, who else there is, and for the conversations. */
+/** Loads the signed-in user, the other people, and the conversations. */
 export async function askAll(): Promise<Known> {
   const all = await ask('all');
   if (all?.me && Array.isArray(all.chats) && Array.isArray(all.people)) return all;
   throw new Trouble(NO_ANSWER);
 }
 
-/** Why these words cannot be one message. */
+/** Explains why this text is too long for one message, or returns null. */
 export const tooLong = ({ length }: string): string | null =>
   length > LONGEST
     ? `That is too long for one message: ${length.toLocaleString('en')} characters. The limit is ${LONGEST.toLocaleString('en')}.`

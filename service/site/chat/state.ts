@@ -10,25 +10,25 @@ export const nameOf = (id: string): string =>
 export const chatOf = (id: string | null): Chat | undefined => known.chats.find((chat) => chat.id === id);
 export const inOrder = (): Chat[] => known.chats.toSorted((a, b) => Number(b.pinned) - Number(a.pinned));
 
-/** The open conversation, and what is here of it. */
+/** The open conversation and what has been loaded of it. */
 export const opened = { id: null as string | null, lines: [] as Line[], areLinesHere: false, hasEarlier: false };
 
-/** The address names the open conversation, so that notices about it lead to this page, and none is needed while it is in sight. */
+/** The address includes the open conversation, so that its notifications lead to this page, and none appear while it is visible. */
 export function setOpen(id: string | null): void {
   if (id !== opened.id) Object.assign(opened, { id, lines: [], areLinesHere: false, hasEarlier: false });
   history.replaceState(null, '', id ? `/#${id}` : '/');
 }
 
-/** A page that came from the browser. `ratio` is that of its picture's width to its height. */
+/** A page from the browser. `ratio` is its picture's width divided by its height. */
 export type Page = ChatShare & { ratio?: number };
 export type Draft = { text?: string; share?: Page | undefined };
-/** `mark` is how the service knows a second try. */
+/** `mark` lets the service detect retries. */
 export type Sent = { mark: string; text: string; share?: Page | undefined };
 
 const keep = (key: string, value: object | null): void =>
   value ? localStorage.setItem(key, JSON.stringify(value)) : localStorage.removeItem(key);
 
-/** What was written but not sent, and pages that came from the browser. Drafts outlive the panel, and belong to one person. */
+/** Unsent text and pages shared from the browser. Drafts outlive the panel, and are stored per user. */
 export const drafts = {
   key: (id: string | null) => `draft:${known.me?.id}:${id ?? ''}`,
   of(id: string | null): Draft {
@@ -39,7 +39,7 @@ export const drafts = {
   },
 };
 
-/** Messages that were sent and are not known to have arrived. */
+/** Sent messages that are not yet confirmed. */
 export const unsent = {
   key: (id: string) => `unsent:${known.me?.id}:${id}`,
   of(id: string): Sent[] {
@@ -53,14 +53,14 @@ export const unsent = {
     keep(this.key(id), left.length > 0 ? left : null);
   },
 };
-/** Messages that have arrived, until they stand in the list of their conversation. */
+/** Confirmed messages that are not yet in their conversation's list. */
 export const arrived = new Set<Sent & { id: string }>();
-/** Conversations to which a message is on its way from here. */
+/** Conversations with a message in flight from here. */
 export const sending = new Set<string>();
-/** Why the last try failed, by conversation. */
+/** Why the last attempt failed, by conversation. */
 export const refusals = new Map<string, { message: string; isRefused: boolean }>();
 
-/** The last words of a conversation, in one line. */
+/** The last message of a conversation, on one line. */
 export function lastWords({ id, last }: Chat): string | null {
   const left = sending.has(id) ? undefined : unsent.of(id).at(-1);
   if (left) return `Not sent: ${left.text || left.share?.title}`.replaceAll('\n', ' ');

@@ -145,7 +145,7 @@ function engineRows({ info, searchQueryUrl, changeInfo }: MenuView): MenuRow[] {
 function defaultBrowserRow({ info, changeInfo }: MenuView): Partial<MenuRow> {
   if (info?.isDefaultBrowser === true) return { label: 'Default browser', checked: true, disabled: true };
   return {
-    stays: true, // the menu stays open, so that the new mark is seen
+    stays: true, // keeps the menu open to show the new check mark
     run: () =>
       void host.desktop?.ask('make-default-browser').then((answer) => {
         if (answer) changeInfo({ isDefaultBrowser: answer.isDefault });

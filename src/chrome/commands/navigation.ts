@@ -4,7 +4,7 @@ import { homePage } from '../state/boot-record.ts';
 import { navRef, popupOf } from '../state/refs.ts';
 import { activeTab, type Command } from '../state/command.ts';
 
-/** On the phone the host shows the pages, so it is told where to go. */
+/** On phones, the host shows the pages, so navigation goes through it. */
 export const navigationCommands: Command[] = [
   {
     name: 'reload',

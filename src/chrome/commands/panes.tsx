@@ -9,14 +9,14 @@ import { useCommand } from '../state/use-command.ts';
 import { PaneItem } from '../ui/overlay/index.ts';
 import './panes.css';
 
-/** A line of text in a menu. It is read out like a row that cannot be chosen, since a menu holds nothing but rows. */
+/** A line of text in a menu. Announced as a disabled row, since a menu may contain only rows. */
 export const Note = ({ children }: { children: ReactNode }) => (
   <div className="menu-note" role="menuitem" aria-disabled="true" tabIndex={-1}>
     {children}
   </div>
 );
 
-/** Asks for a list when the pane opens, and again after each change. Undefined while waiting, null when refused. */
+/** Requests a list when the pane opens and after each change. Undefined while waiting, null when refused. */
 function useList<Answer>(read: () => Promise<Answer | null> | undefined): [Answer | null | undefined, () => void] {
   const [answer, setAnswer] = useState<Answer | null>();
   const load = useCallback(() => void read()?.then(setAnswer), [read]);
@@ -25,14 +25,14 @@ function useList<Answer>(read: () => Promise<Answer | null> | undefined): [Answe
 }
 
 const readAccounts = () => host.ask('accounts-list');
-/** The first account, whose data lies with that of the whole browser. */
+/** The first account. Its data is stored with the browser's own. */
 const DEFAULT_ACCOUNT = 'default';
 const DECLINED = 'Cancelled.';
 
 export function AccountsPane() {
   const [answer, reload] = useList(readAccounts);
   const dispatch = useDispatch();
-  /** Closes the menu: what happens next is in another window. */
+  /** Closes the menu, since the next step is in another window. */
   const leave = () => dispatch({ ui: { quibMenu: false } });
   const [leaving, setLeaving] = useState<string | null>(null);
   const remove = async (localId: string) => {

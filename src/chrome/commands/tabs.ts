@@ -50,14 +50,14 @@ function step({ state, dispatch }: CommandContext, by: 1 | -1): void {
 }
 
 async function reopenClosedTab({ getState, dispatch }: CommandContext, id?: string): Promise<void> {
-  await lastClosing(); // the tab's page may still be asked whether it can close
+  await lastClosing(); // the page may still be deciding whether the tab can close
   const state = getState();
   const newest = id ?? browsingHistory().recentlyClosed(1)[0]?.id;
-  if (newest && undoClosed(newest)) return; // the tab is back as it was left, in its old place
+  if (newest && undoClosed(newest)) return; // the tab is back in its old place, as it was left
   const entry = newest ? browsingHistory().takeRecentlyClosed(newest) : null;
   if (!entry) return say('reopen', 'No closed tab to reopen');
   const { tabId, index } = placeOfClosed(entry.id);
-  const saved = state.tabs.find((tab) => tab.id === tabId && isPutAway(tab)); // the saved page is in its place, asleep
+  const saved = state.tabs.find((tab) => tab.id === tabId && isPutAway(tab)); // the saved page is still there, asleep
   const group = state.groups.some((known) => known.id === entry.group) ? entry.group : null;
   const next = saved ? selectTab(dockOf(state), tabId) : addTab(dockOf(state), entry.url, { group });
   const tab = saved ?? next.tabs.at(-1)!;

@@ -229,14 +229,14 @@ export const toolCommands: Command[] = [
 
 let isPicturing = false;
 
-/** Opens the form for feedback. The window's picture is taken first, so that the form is not in it. That may last on a busy machine. */
+/** Opens the feedback form. Captures the window first so that the form isn't in the picture, which can take a while on a busy machine. */
 async function openFeedback({ state, getState, dispatch }: CommandContext): Promise<void> {
   if (isPicturing || state.ui.dialog === 'feedback') return;
   isPicturing = true;
   await host.ask('feedback-precapture');
   isPicturing = false;
   const { cmdk, quibMenu, dialog } = getState().ui;
-  if (!cmdk && !quibMenu && !dialog) dispatch({ ui: { dialog: 'feedback' } }); // otherwise the user has opened something else meanwhile
+  if (!cmdk && !quibMenu && !dialog) dispatch({ ui: { dialog: 'feedback' } }); // otherwise, the user has opened something else by now
 }
 
 function adblockRow({ config, adblock }: MenuView) {

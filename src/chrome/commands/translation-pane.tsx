@@ -92,7 +92,7 @@ const Choice = ({ label, name = label, isOn, onPick }: ChoiceProps) => (
   </PaneItem>
 );
 
-/** What is known of the language of the page in front: null for nothing, undefined while the answer is on its way. */
+/** What is known about the active page's language: null for nothing, undefined while loading. */
 function useInfo(targetLanguage: string): Info | null | undefined {
   const activeTabId = useStore((state) => state.activeTabId);
   const [info, setInfo] = useState<Info | null>();

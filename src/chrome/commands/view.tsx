@@ -86,7 +86,7 @@ export const viewCommands: Command[] = [
   },
 ];
 
-/** Hands a page to the chat. It stands in the menus of tabs and pages too, which know more than the active tab. */
+/** Shares a page with the chat. Also used by the tab and page menus, which know more than the active tab. */
 export const shareChat: Command = {
   name: 'share-chat',
   label: 'Discuss this page in Quib Chat…',
@@ -95,7 +95,7 @@ export const shareChat: Command = {
   run: (context) => sharePage(context),
 };
 
-/** The page that the user looks at, which may be a popup. */
+/** Shares the visible page, which may be a popup. */
 export function sharePage(context: CommandContext, excerpt?: string): void {
   const { activeTabId } = context.state;
   const popup = popupOf(activeTabId);
@@ -126,7 +126,7 @@ async function toggleReader({ state, getState, dispatch }: CommandContext, wante
   const webContentsId = idInUse(tabId);
   if (webContentsId <= 0) return;
   const page = await host.desktop.ask('reader-extract', { webContentsId });
-  // Another tab may be in front by now.
+  // Another tab may be active by now.
   if (getState().activeTabId !== tabId) return;
   if (page?.ok && page.content) {
     const { title = '', byline = '', siteName = '', url = '', content, excerpt = '' } = page;

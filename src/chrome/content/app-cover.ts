@@ -4,7 +4,7 @@ import type { TabPage } from './tab-page.ts';
 
 export type Cover = { tabId: string; frame: HTMLElement; ready: boolean };
 
-/** The longest that a cover stays. Counted here too, since a page that hangs does not even hear its own clock. */
+/** Maximum time a cover stays. Timed here too, because timers in a hung page don't fire. */
 const CAP_MS = PAGE_READY_CAP_MS + 500;
 
 let covers: Cover[] = [];
@@ -16,10 +16,7 @@ export function subscribeCovers(listener: () => void): () => void {
   return () => listeners.delete(listener);
 }
 
-/**
- * Covers the page until it looks ready, or until something else is to be seen in its place. Returns the function that uncovers the
- * page sooner.
- */
+/** Covers the page until it looks ready or something else is shown in its place. Returns a function that uncovers it early. */
 export function coverPage(page: TabPage): () => void {
   const { tabId, frame, view } = page;
   let cap: ReturnType<typeof setTimeout> | undefined;
@@ -35,7 +32,7 @@ export function coverPage(page: TabPage): () => void {
       view.run(PAGE_READY_PROBE_JS).then(ready, ready);
     }),
     view.on('stop-loading', () => {
-      if (!page.shown) end(); // the page is out of sight, and will have drawn something by the time it is shown
+      if (!page.shown) end(); // the page is hidden and will have drawn something by the time it is shown
     }),
     view.on('load-failed', ({ mainFrame }) => mainFrame && end()),
     view.on('crashed', end),

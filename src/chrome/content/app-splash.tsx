@@ -9,7 +9,7 @@ const FADE_MS = 220;
 
 type AppSplashProps = { app: DockApp; ready: boolean; dark: boolean; onGone(): void };
 
-/** Covers an app's page with the app's name and colours until the page can be seen. */
+/** Covers an app's page with the app's name and colors until the page is visible. */
 export function AppSplash({ app: { title, icon, startUrl = '', splash }, ready, dark, onGone }: AppSplashProps) {
   const [waiting, setWaiting] = useState(false);
   const gone = useRef(onGone);

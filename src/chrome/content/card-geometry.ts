@@ -2,16 +2,16 @@
 import { effectivePanelPosition, isChromeFlush, isSidebarFloating, TOPBAR_H } from '../../shared/chrome-config.ts';
 import type { ChromeState } from '../state/types.ts';
 
-/** The room between the card and a panel. */
+/** Space between the card and a panel. */
 const GAP = 6;
 const SIDEBAR = 'var(--sbw)';
 type Insets = { top: string; right: string; bottom: string; left: string };
 
-/** The smallest size of a panel, and the least room that a panel always leaves to the pages. */
+/** Minimum size of a panel, and the minimum space it leaves for the pages. */
 export const PANEL_MIN = 160;
 export const PANEL_BESIDE = 140;
 
-/** A panel keeps the size that it was given, but in a window that has become small it leaves room for the page. */
+/** A panel keeps its chosen size, but leaves room for the page when the window gets small. */
 export function panelSize({ config, ui, ...state }: ChromeState): string {
   const { panel } = ui;
   if (!panel) return '0px';

@@ -56,6 +56,6 @@ export function ChatLoader() {
       page.close();
     };
   }, [create]);
-  // A page that is not drawn at all cannot take the keyboard from anybody.
+  // A page that isn't rendered can't steal focus.
   return <div ref={place} hidden inert />;
 }

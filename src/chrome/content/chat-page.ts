@@ -5,12 +5,12 @@ import { settings } from '../state/boot-record.ts';
 import type { CreateGuestView, GuestView } from './guest-view.ts';
 
 export type ChatEars = {
-  /** True: a document of the chat has come, and knows nothing yet but how it is to look. False: the document has gone. */
+  /** True: a chat document has loaded and so far knows only how it should look. False: the document is gone. */
   here(isHere: boolean): void;
   said(channel: FromChat, payload: unknown): void;
-  /** The chat's page cannot be reached, or has crashed. */
+  /** The chat page is unreachable or has crashed. */
   failed?(): void;
-  /** The page shows another document; `isChat` is false when that document is not the chat's. */
+  /** The page shows another document; `isChat` is false if it isn't the chat's. */
   went?(isChat: boolean): void;
 };
 
@@ -24,7 +24,7 @@ export class ChatPage {
   readonly #ends = new AbortController();
   #isHere = false;
 
-  /** `place` is in the document, and stays there. `path` is below the root of the chat. */
+  /** `place` is in the document and stays there. `path` is relative to the chat's root. */
   constructor(create: CreateGuestView, place: HTMLElement, path: string, ears: ChatEars) {
     hear();
     this.#ears = ears;
@@ -39,12 +39,12 @@ export class ChatPage {
       if (mainFrame && !inPage) ears.went?.(URL.parse(url)?.origin === origin);
     });
     this.view.on('crashed', () => ears.failed?.());
-    // A server's message that it cannot answer is no chat, though it comes from the same address.
+    // A server's error page comes from the same address but isn't the chat.
     this.view.on('dom-ready', () => {
       const status = "performance.getEntriesByType('navigation')[0]?.responseStatus";
       this.view.run(status).then(
         (code) => Number(code) >= 400 && ears.failed?.(),
-        () => {}, // the page has gone meanwhile
+        () => {}, // the page is already gone
       );
     });
     place.append(this.view.element);
@@ -53,7 +53,7 @@ export class ChatPage {
     this.#ends.signal.addEventListener('abort', () => look.disconnect());
   }
 
-  /** Says something to the chat's page. Answers false when that has not arrived. */
+  /** Sends a message to the chat page. Resolves to false if it was not delivered. */
   async say(channel: ToChat, payload: unknown): Promise<boolean> {
     return (await ask('chat-tell', { webContentsId: this.view.id, channel, payload })) === true;
   }
@@ -65,7 +65,7 @@ export class ChatPage {
     this.#ears.here(this.#isHere);
   }
 
-  /** Leads the page back to the chat, from wherever it has gone. */
+  /** Returns the page to the chat from wherever it has navigated. */
   startAgain(): void {
     this.view.load(settings().chatUrl);
   }
@@ -79,7 +79,7 @@ export class ChatPage {
   #showLook(): void {
     if (!this.#isHere) return;
     const root = document.documentElement;
-    // A dialog stands out from the frame.
+    // Dialogs have a raised background.
     const colour = this.view.element.closest('[role=dialog]') ? '--raise' : '--bg';
     const frame = getComputedStyle(root).getPropertyValue(colour).trim();
     const theme = root.dataset.theme === 'dark' ? 'dark' : 'light';

@@ -10,7 +10,7 @@ const values = () => [...document.querySelectorAll<HTMLInputElement>('input, tex
 
 beforeEach(() => at('/notes'));
 
-test('only fields that the page marked and that look harmless are remembered', () => {
+test('only marked, harmless-looking fields are remembered', () => {
   document.body.innerHTML = `
     <input value="not marked"> <input ${safe} type="password" value="secret"> <input ${safe} name="card-number" value="name">
     <input ${safe} autocomplete="off" value="off"> <form action="/login"><input ${safe} value="login form"></form>
@@ -27,7 +27,7 @@ test('only fields that the page marked and that look harmless are remembered', (
   expect(run(buildClosedFormCaptureScript())).toBeNull();
 });
 
-test('values come back until a field no longer fits', () => {
+test('values are restored up to the first field that does not match', () => {
   document.body.innerHTML = `<input ${safe}><input type="password"><input ${safe}>`;
   const control = (ordinal: number, value: string) => ({ ordinal, kind: 'text' as const, value });
   const state = {

@@ -76,7 +76,7 @@ function call(
 }
 
 /**
- * Answers a function that finds a form control by its place in the document, if its value may be kept. On a sensitive page it finds
+ * Returns a function that finds a form control by its position in the document, if its value may be kept. On sensitive pages, it finds
  * none.
  */
 function fieldFinder(rules: Rules): (ordinal: number) => Field | null {
@@ -125,13 +125,13 @@ function capture(fieldAt: (ordinal: number) => Field | null, rules: Rules): Clos
   return controls.length > 0 ? { url: location.href, controls } : null;
 }
 
-/** Puts the kept values back, and says whether all are. The first control that no longer fits ends the work. */
+/** Restores the saved values and returns whether it could restore all. Stops at the first control that no longer fits. */
 function restore(fieldAt: (ordinal: number) => Field | null, _rules: Rules, state: ClosedFormState): boolean {
   if (location.href !== state.url) return false;
   for (const { ordinal, kind, value } of state.controls) {
     const field = fieldAt(ordinal);
     if (!field || field.kind !== kind) return false;
-    // The page may have put a property of its own over the element's.
+    // The page may have overridden the property on the element.
     const owner = kind === 'textarea' ? HTMLTextAreaElement : HTMLInputElement;
     Object.getOwnPropertyDescriptor(owner.prototype, 'value')!.set!.call(field.element, value);
   }

@@ -14,18 +14,18 @@ export class ClosedPages<Held extends { page: TabPage }> {
     this.#end = end;
   }
 
-  /** Asks for the pages of these tabs to be kept, before the tabs go. */
+  /** Call this before these tabs close, to keep their pages. */
   want(tabIds: string[]): void {
     for (const id of tabIds) this.#wanted.add(id);
   }
 
-  /** Keeps the page of a closed tab. False for a page that would be the same when loaded anew, which is not worth keeping. */
+  /** Keeps the page of a closed tab. False for a page that a reload would restore completely, which is not worth keeping. */
   add(tabId: string, held: Held): boolean {
     const { page } = held;
     if (!this.#wanted.has(tabId) || page.hangs || !page.mayObject) return false;
     this.#held.set(tabId, held);
     page.view.rest(true);
-    // Closing the tab of a call hangs up. A film ends with its tab too, unless something written in the page would go with it.
+    // Closing a tab hangs up its call. It also ends a video, unless that would lose text written in the page.
     void ask('pages-at-work').then((atWork) => {
       const ends = page.isAmong((page.written ? atWork?.live : atWork?.all) ?? []);
       if (ends && this.#held.get(tabId) === held) this.end([tabId]);
@@ -41,7 +41,7 @@ export class ClosedPages<Held extends { page: TabPage }> {
     return this.#held.has(tabId);
   }
 
-  /** Hands over the page of a tab that is there again. */
+  /** Returns the kept page of a reopened tab. */
   take(tabId: string): Held | undefined {
     const held = this.#forget(tabId);
     held?.page.view.rest(false);

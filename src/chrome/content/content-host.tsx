@@ -27,7 +27,7 @@ export function ContentHost() {
   const isSplit = useStore((state) => state.split !== null);
   const isLifted = useStore((state) => state.fullscreenTabId !== null);
   const classes = ['content-card', flush && 'flush', isSplit && 'split', isLifted && 'full'].filter(Boolean).join(' ');
-  // Until the first state arrives, the card keeps the place that the page was opened with.
+  // Until the first state arrives, the card keeps its initial position.
   const isFilled = useStore((state) => state.tabs.length > 0);
   useLayoutEffect(() => {
     if (isFilled)
@@ -59,10 +59,7 @@ export function ContentHost() {
   );
 }
 
-/**
- * Covers over apps whose page is still on its way. Each cover lies within the frame of its page, so that questions of the page lie
- * over the cover.
- */
+/** Covers for apps whose page is still loading. Each is inside its page's frame, so the page's dialogs appear above it. */
 function Covers() {
   const covers = useSyncExternalStore(subscribeCovers, currentCovers);
   const apps = useStore((state) => state.apps);
@@ -77,7 +74,7 @@ function Covers() {
   });
 }
 
-/** The cards over shown tabs whose page has failed, or was not to be opened. */
+/** Cards over visible tabs whose page failed or was blocked. */
 function Troubles() {
   const shown = useStore((state) =>
     (state.split ? [state.split.left, state.split.right] : [state.activeTabId]).filter((id) => id !== null),

@@ -2,5 +2,5 @@ import { createContext } from 'react';
 import { createGuestView } from './guest-element.ts';
 import type { CreateGuestView } from './guest-view.ts';
 
-/** How the frame makes pages; made-up ones where there is no engine for them. */
+/** Creates pages for the frame; fake ones where there is no engine. */
 export const CreateGuest = createContext<CreateGuestView>(createGuestView);

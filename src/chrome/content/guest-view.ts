@@ -6,95 +6,92 @@ import type { TimedKey } from '../../shared/page-key.ts';
 import type { Past, Stacks } from '../../shared/past.ts';
 
 export type GuestViewEvents = {
-  /** The main process knows the guest from now on; `id` is set. */
+  /** The main process now knows the guest; `id` is set. */
   attached: [];
   'start-loading': [];
-  /** The page is on its way to another document; also told while the one before still loads. */
+  /** The page is navigating to another document. Also sent while the previous one is still loading. */
   'sets-out': [];
   /**
-   * A new document or an address changed in place. Never the engine's own error page. `remembered`: loaded anew for a step in
-   * the history, so that it stands at its top.
+   * A new document or an in-place address change. Never the engine's own error page. `remembered`: reloaded for a history step, so it is
+   * scrolled to the top.
    */
   navigate: [{ url: string; inPage: boolean; mainFrame: boolean; remembered?: boolean }];
-  /** The addresses where the tab has been have come or changed, without a navigation. */
+  /** The tab's history became available or changed without a navigation. */
   past: [];
   'dom-ready': [];
   title: [string];
   favicons: [string[]];
-  /** Comes before "stop-loading"; the failed address has no "navigate". */
+  /** Sent before "stop-loading". The failed address gets no "navigate". */
   'load-failed': [{ code: number; url: string; mainFrame: boolean }];
   'stop-loading': [];
-  /** The page has crashed; told once for each time. */
+  /** The page crashed. Sent once per crash. */
   crashed: [];
   fullscreen: [boolean];
-  /** Until the print dialog closes the page does not answer. */
+  /** The page doesn't respond until the print dialog closes. */
   printing: [boolean];
   focus: [];
-  /** Whether the page has the words that were searched for. */
+  /** Whether the page contains the search text. */
   found: [boolean];
-  /** The main process or, with true, the page itself wants it closed, which is up to whoever holds the element. */
+  /** The main process or, if true, the page itself wants to close it. The owner of the element decides. */
   'close-wish': [byPage: boolean];
-  /** The page's tab should come to the front. */
+  /** The page's tab should become active. */
   'show-wish': [];
-  /** A key waits for the page to get the keyboard. */
+  /** A key is waiting for the page to get focus. */
   'keyboard-wish': [];
-  /** The page has gone; the element shows nothing any more. */
+  /** The page is gone; the element no longer shows anything. */
   closed: [];
 };
 
 export interface GuestView {
-  /** Put it into the document once and never move it: the engine loads a moved guest anew. */
+  /** Insert it into the document once and never move it: the engine reloads a moved guest. */
   readonly element: HTMLElement;
-  /** The number the main process knows the guest by; -1 until "attached". */
+  /** The main process's ID for the guest; -1 until "attached". */
   readonly id: number;
   readonly url: string;
-  /** The title of the document; "" as long as it has none. */
+  /** The document's title; "" until it has one. */
   readonly title: string;
   readonly canGoBack: boolean;
   readonly canGoForward: boolean;
-  /** The addresses around the one at hand. */
+  /** The addresses before and after this one. */
   readonly stacks: Stacks;
   readonly loading: boolean;
-  /** The user has clicked or typed in this document, or a key is on its way there. So it may have something to lose. */
+  /** The user has clicked or typed in this document, or a key is on its way there. It may have something to lose. */
   touched: boolean;
-  /** Somebody has written in this document, or in a frame of it. The words would be lost with the document. */
+  /** The user has typed text in this document or one of its frames. It would be lost with the document. */
   readonly written: boolean;
-  /** When the page got the keyboard last, or was opened. Chromium 156 does not tell `document.activeElement` of each move. */
+  /** When the page last got focus or was opened. Chromium 156 doesn't update `document.activeElement` for every focus change. */
   readonly usedAt: number;
-  /** The document answers a form that was sent, which `reload` sends again. */
+  /** The document is the response to a form, which `reload` submits again. */
   readonly posted: boolean;
 
   on<Name extends keyof GuestViewEvents>(name: Name, listener: (...args: GuestViewEvents[Name]) => void): () => void;
 
-  /** Each load makes an entry in the page's history. Failures are told by events. */
+  /** Each load adds a history entry. Failures are reported as events. */
   load(url: string): void;
-  /** Goes back to the page at this address, as if the tab had never gone on from there. */
+  /** Returns to the page at this address as if the tab had never navigated further. */
   undo(url: string): void;
   back(): void;
   forward(): void;
   reload(options?: { ignoreCache?: boolean }): void;
   stop(): void;
   /**
-   * Runs a script in our own world, which the page cannot reach, or with `page` in the page's own world. Rejects when the page goes
-   * away.
+   * Runs a script in our own world, which the page can't reach, or in the page's own world with `page`. Rejects when the page goes away.
    */
   run(script: string, options?: { page?: boolean }): Promise<unknown>;
-  /** Settles when the page at hand gives a sign of life. Also works while the next page is waited for, when `run` is silent. */
+  /** Settles when the current page responds. Also works while the next page is pending, when `run` gets no response. */
   answers(): Promise<void>;
-  /** Tells the main process whether the page owes a sign of life. */
+  /** Tells the main process whether the page is unresponsive. */
   setHanging(hanging: boolean): void;
   setMuted(muted: boolean): void;
-  /** A page whose tab was closed, but may come back, stands still: it opens nothing and asks nothing. */
+  /** Pauses a page whose tab was closed but may come back: it can't open or ask for anything. */
   rest(rests: boolean): void;
-  /** Hands the page a key that the user pressed for it, but that came to the frame. */
+  /** Sends the page a key that was meant for it but went to the frame. */
   press(key: TimedKey): void;
-  /** Settles when the page has heard all such keys, and we all that it has told so far. */
+  /** Settles when the page has received all such keys, and we have everything it sent so far. */
   heard(): Promise<void>;
-  /**
-   * What was typed after the moment `closed`, when the address field was closed, stays in the page, unless the field was opened again.
-   */
+  /** What was typed after `closed`, when the address field closed, stays in the page, unless the field was opened again. */
   keepKeys(closed: number): void;
-  /** What was typed after the moment `since` is for the frame, which hears it by way of the main process. */
+  /** What was typed after `since` is meant for the frame, which receives it through the main process. */
   sendKeys(since: number): void;
   edit(command: 'cut' | 'copy' | 'paste'): void;
   copyImageAt(x: number, y: number): void;
@@ -103,12 +100,12 @@ export interface GuestView {
   find(text: string, options: { forward: boolean; findNext: boolean }): void;
   stopFind(): void;
   leaveFullscreen(): void;
-  /** Ends the script that keeps the page from answering, and loads the page anew. */
+  /** Ends the script that keeps the page from responding, and reloads the page. */
   interrupt(): void;
-  /** Ends the script that keeps the page from answering, and whatever the page asks, before the page is closed. */
+  /** Ends the script that keeps the page from responding, and anything it asks, before the page is closed. */
   halt(): Promise<void>;
   dispose(): void;
 }
 
-/** `past` ends at the address that the view opens, or goes on behind it. */
+/** `past` ends with the address that the view opens, or continues after it. */
 export type CreateGuestView = (options: { url: string; tabId: string; past?: Past }) => GuestView;

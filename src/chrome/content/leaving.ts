@@ -20,7 +20,7 @@ export class Leaving {
     this.#pages = pages;
   }
 
-  /** Takes the page elsewhere, if need be after a question. It first hears what was typed for it, unless an address was typed since. */
+  /** Navigates the page, after a question if needed. The page first receives what was typed for it, unless an address was typed since. */
   leave(page: TabPage, way: string | number | null, go: () => void): void {
     const leave = () => page.leave(way, go, (may, typed) => this.#pages.keyboard.answered(page, may, typed));
     const given = typeof way === 'string' ? null : this.#pages.keyboard.giveAll(page);
@@ -50,8 +50,8 @@ export class Leaving {
   }
 
   /**
-   * Answers the tabs that stay awake. When the user has chosen a single tab, they are asked about it. Of several tabs, those with
-   * something to lose stay awake, and so do those in sight.
+   * Returns the tabs that stay awake. If the user chose a single tab, they are asked about it. Of several tabs, visible ones and those with
+   * something to lose stay awake.
    */
   keepAwake(tabIds: string[]): Promise<string[]> | null {
     const { store } = this.#pages;
@@ -71,7 +71,7 @@ export class Leaving {
       }
       const before = store.getState().activeTabId;
       if ((await this.mayClose(tabIds, 'sleep')) === false) return tabIds;
-      if (before) store.dispatch((state) => selectTab(dockOf(state), before)); // the question has brought the other tab to the front
+      if (before) store.dispatch((state) => selectTab(dockOf(state), before)); // the question has made the other tab active
       return [];
     })();
   }

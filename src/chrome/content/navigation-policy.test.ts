@@ -8,7 +8,7 @@ const app = { scope: 'https://app.test/in', startUrl: 'https://app.test/in/' } a
 const home = 'https://app.test/in/page';
 const away = 'https://away.test/';
 
-test('an app keeps to its scope, opens one tab for what leads out, and follows a page that insists', () => {
+test('an app stays within its scope, and an external link opens in one new tab', () => {
   const state = newNavPolicyState(home);
   const arrive = (url: string, now: number) => decideNav({ app, url, now, state, mainFrame: true }).kind;
   expect(arrive(away, 10_000)).toBe('spawn-and-restore');
@@ -19,13 +19,13 @@ test('an app keeps to its scope, opens one tab for what leads out, and follows a
   expect(arrive(away, 18_000)).toBe('spawn-and-restore');
 });
 
-test('a tab that was made into an app goes back to the page it became one with', () => {
+test('a tab that became an app returns to the page where it became one', () => {
   const state = newNavPolicyState('https://first.test/');
   decideNav({ app: undefined, url: home, now: 0, state, mainFrame: true });
   expect(decideNav({ app, url: away, now: 0, state, mainFrame: true })).toMatchObject({ restore: home });
 });
 
-test('frames are ignored, signing in and tabs without an app are followed', () => {
+test('navigation in iframes is ignored; sign-ins and tabs without an app are followed', () => {
   const decide = (url: string, more = {}) =>
     decideNav({ app, url, now: 0, state: newNavPolicyState(home), mainFrame: true, ...more }).kind;
   expect(decide(away, { mainFrame: false })).toBe('ignore');

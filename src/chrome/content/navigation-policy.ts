@@ -26,7 +26,7 @@ type Arrival = { app: DockApp | undefined; url: string; now: number; state: NavP
 export const leavesApp = ({ scope }: DockApp, url: string): boolean =>
   navigationLeavesApp(url, scope) && !isAuthPopup(url, settings());
 
-/** Decides what becomes of an arrival. `state` belongs to the tab and is kept up to date here. */
+/** Decides how to handle a navigation. `state` belongs to the tab and is updated here. */
 export function decideNav({ app, url, now, state, mainFrame }: Arrival): NavDecision {
   if (!mainFrame) return { kind: 'ignore' };
   const leaves = !!app && leavesApp(app, url);
@@ -40,13 +40,13 @@ export function decideNav({ app, url, now, state, mainFrame }: Arrival): NavDeci
   const restore = state.lastInScope || app.startUrl;
   if (!restore) return { kind: 'patch', url };
   const { lastSpawn } = state;
-  // A page that sends the app straight out again would otherwise open tabs without end.
+  // Otherwise, a page that immediately redirects out of the app would open tabs endlessly.
   const isLoop = lastSpawn?.from === restore && lastSpawn.to === url && now - lastSpawn.at < REDIRECT_LOOP_MS;
   state.lastSpawn = { from: restore, to: url, at: now };
   return isLoop ? { kind: 'patch', url } : { kind: 'spawn-and-restore', url, restore };
 }
 
-/** Whether to open a tab for an address outside of the app. A chain of redirects opens one tab only. */
+/** Whether to open a tab for an address outside the app. A chain of redirects opens only one tab. */
 export function shouldSpawnScopeLeave({
   guard,
   url,

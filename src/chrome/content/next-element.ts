@@ -2,11 +2,11 @@
 import { GUEST_NAME } from '../../shared/guest-wire.ts';
 import { bootRecord } from '../state/boot-record.ts';
 
-/** How long after the opening of a page the next element is made: at first the window has other things to do. */
+/** How long after opening a page to create the next element, since the window is busy at first. */
 const REST_MS = 150;
 
 declare global {
-  /** Filters that judge the requests of pages, from the first one on (request-filter.ts). */
+  /** Filters that check page requests, starting with the very first one (request-filter.ts). */
   var quibFilters: Map<number, { take(element: HTMLElement): void }> | undefined;
 }
 
@@ -18,13 +18,13 @@ export function makeElement(
   partition = bootRecord().partition,
 ): HTMLElement {
   const element = document.createElement('controlledframe');
-  element.setAttribute('partition', partition); // name and partition must stand before the first address
+  element.setAttribute('partition', partition); // name and partition must be set before the first address
   element.setAttribute('name', token);
   for (const { take } of globalThis.quibFilters?.values() ?? []) take(element);
   return element;
 }
 
-/** The element for a tab's page. When there was time, it is in its place in the document already, since it must not be moved. */
+/** The element for a tab's page. If there was time, it is already in place in the document, since it must not be moved. */
 export function takeElement(): HTMLElement {
   const element = next?.isConnected ? next : makeElement();
   next = null;

@@ -22,7 +22,7 @@ export function pageCard(): HTMLElement {
   return card;
 }
 
-/** The pages themselves, each in a frame of its own. */
+/** The pages themselves, each in its own frame. */
 export const pagesIn = (within: HTMLElement): HTMLElement => within.firstElementChild as HTMLElement;
 
 export function openFirstPage(): void {

@@ -9,10 +9,10 @@ import { lastKept } from './keyboard/page-to-come.ts';
 import { siteName } from '../ui/site-names.ts';
 import './page-dialog.css';
 
-/** How long a menu from which the question came may take to close and to give the focus back. */
+/** How long the menu that triggered the question may take to close and return focus. */
 const MENU_MS = 300;
 
-/** `press` gives the page what was typed for it while it stood still. */
+/** `press` sends the page what was typed for it while it was paused. */
 export type PageDialog = {
   kind: string;
   text: string;
@@ -22,13 +22,13 @@ export type PageDialog = {
 };
 
 /**
- * Asks whether to leave a page that has something to lose. Whoever presses a key without reading stays. `press` gets what is typed
- * meanwhile for the page that comes next.
+ * Asks whether to leave a page that has something to lose. Pressing a key without reading means staying. `press` gets what is typed in the
+ * meantime for the next page.
  */
 export const askToLeave = async (guest: HTMLElement, url = '', press?: PageDialog['press']): Promise<boolean> =>
   (await askOverPage(guest, { kind: 'leave', text: 'What you typed may be lost.', url, initial: '', press })) !== null;
 
-/** Asks before a page is loaded again that answers a form. The form is sent again with it, and perhaps an order or a payment. */
+/** Asks before reloading the response to a form. Reloading submits the form again, and perhaps an order or a payment. */
 export const askToResend = async (guest: HTMLElement): Promise<boolean> =>
   (await askOverPage(guest, {
     kind: 'resend',
@@ -37,7 +37,7 @@ export const askToResend = async (guest: HTMLElement): Promise<boolean> =>
     initial: '',
   })) !== null;
 
-/** Answers with the text of a prompt, "" for a plain OK, and null for Cancel or a page that went away. */
+/** Resolves to the text of a prompt, "" for a plain OK, and null for Cancel or a page that went away. */
 export function askOverPage(
   guest: HTMLElement,
   { kind, text, url, initial, press }: PageDialog,
@@ -66,7 +66,7 @@ export function askOverPage(
   const buttons = document.createElement('footer');
   if (kind === 'confirm' || kind === 'prompt') {
     const cancel = button('Cancel', 'no', false);
-    // Enter in the field presses the form's first button that sends it, which must be OK.
+    // Enter in the field presses the form's first submit button, which must be OK.
     cancel.type = 'button';
     cancel.onclick = () => box.close('no');
     buttons.append(cancel);
@@ -77,25 +77,24 @@ export function askOverPage(
   form.append(title, words, ...(field ? [field] : []), buttons);
   box.append(form);
 
-  const typed = press && !field ? keepText(box) : []; // who is asked for a text writes it at once
+  const typed = press && !field ? keepText(box) : []; // users type a prompt's answer right away
   const end = (answer: string | null) => {
     for (const name of ['guest-closed', 'loadcommit']) guest.removeEventListener(name, gone);
     box.remove();
     guest.focus();
     resolve(answer);
-    if (typed.some(({ key }) => beginsText(key))) for (const key of typed) press?.(key); // a mere Enter was too hasty an answer
+    if (typed.some(({ key }) => beginsText(key))) for (const key of typed) press?.(key); // an Enter on its own was too hasty an answer
   };
   const gone = (event: Event & { isTopLevel?: boolean }) => {
     if (event.isTopLevel !== false) end(null);
   };
   for (const name of ['guest-closed', 'loadcommit']) guest.addEventListener(name, gone);
-  // The palette and menus keep the focus, and give it back when they close. A page within a dialog is not covered by the dialog.
+  // The palette and menus keep focus and return it when they close. A page inside a dialog is not covered by the dialog.
   const takeFocus = () => {
     if (guest.closest('.dialog') || !isPageCovered())
       (field ?? buttons.querySelector<HTMLElement>('.primary'))?.focus();
   };
-  // A menu that closes just now gives the focus back to the page, and pages that load out of sight take it. The question takes it
-  // back.
+  // A closing menu returns focus to the page, and pages loading in the background take it. The question takes it back.
   box.addEventListener('focusout', () =>
     setTimeout(() => {
       const { activeElement } = document;
@@ -106,16 +105,16 @@ export function askOverPage(
   box.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') box.close('no');
     if (!event.repeat || field) return;
-    // A key that was held since before the question, such as the one that closes tabs, is no answer to it.
+    // A key held since before the question, such as the one that closes tabs, doesn't answer it.
     event.preventDefault();
     event.stopPropagation();
   });
-  guest.after(box); // in the frame of the page, so that it goes where the page goes
+  guest.after(box); // in the page's frame, so that it moves with the page
   box.show();
   takeFocus();
   setTimeout(() => {
     const { activeElement } = document;
-    // Whoever types elsewhere by now has left the question behind: the rest of an address must not press its button.
+    // A user who is typing elsewhere by now has moved on: the rest of an address must not press the question's button.
     if (box.checkVisibility() && !box.contains(activeElement) && !activeElement?.matches('input, textarea'))
       takeFocus();
   }, MENU_MS);
@@ -123,10 +122,10 @@ export function askOverPage(
   return promise;
 }
 
-/** Keeps what is typed for the page in which the question has come up: a space in the midst of a text would press its button. */
+/** Keeps what is typed for the page when a question interrupts: a space in the middle of a text would press its button. */
 function keepText(box: HTMLElement): TimedKey[] {
   const typed: TimedKey[] = [];
-  const isLeaving = box.dataset.kind === 'leave'; // there a hasty Enter stays, and loses nothing
+  const isLeaving = box.dataset.kind === 'leave'; // there, a hasty Enter stays and loses nothing
   let isMeant = (_pressedAt: number): boolean => isLeaving;
   if (!isLeaving)
     requestAnimationFrame((shownAt) => {
@@ -146,17 +145,17 @@ function keepText(box: HTMLElement): TimedKey[] {
   return typed;
 }
 
-/** Where the keys belong while a page in this place waits for an answer. */
+/** What gets the keys while a page in this place waits for an answer. */
 export const answerField = (place: HTMLElement): HTMLElement | null =>
   place.querySelector('.page-dialog .field') ?? place.querySelector('.page-dialog .primary');
 
-/** A page that has put the question itself stands still until the answer. */
+/** A page that asked the question itself is blocked until it is answered. */
 export const isStandingStill = (place: HTMLElement): boolean =>
   place.querySelector('.page-dialog:not([data-kind=leave], [data-kind=resend])') !== null;
 
 /**
- * Whether a page is silent for a question's sake: its own, or one that a page of the same site has put in another tab. These share a
- * process, and stand still together.
+ * Whether a page doesn't respond because of a question: its own, or one from a page of the same site in another tab. Such pages share a
+ * process and are blocked together.
  */
 export const waitsForAnswer = (place: HTMLElement, url: string): boolean =>
   answerField(place) !== null ||

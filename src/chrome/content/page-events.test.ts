@@ -47,10 +47,10 @@ function setUp() {
   return { page, view, tell, arrive, history, tabId: tab.id, tab: () => store.getState().tabs[0]! };
 }
 
-test('a page that cannot be loaded is no page the tab has been to', () => {
+test("a page that failed to load does not become the tab's address or enter the history", () => {
   const { tell, arrive, history, tabId, tab } = setUp();
   arrive(b);
-  expect(tab()).toMatchObject({ url: b, loading: false, cachedUrl: undefined }); // a crash now must not bring back the page it woke at
+  expect(tab()).toMatchObject({ url: b, loading: false, cachedUrl: undefined }); // a crash now must not restore the page it woke up with
   tell('start-loading');
   tell('load-failed', { code: -102, url: 'https://closed.test/', mainFrame: true });
   tell('stop-loading');
@@ -61,7 +61,7 @@ test('a page that cannot be loaded is no page the tab has been to', () => {
   expect(history.search().map(({ url }) => url)).toEqual([a, b]);
 });
 
-test('the record of a tab names the pages behind it without their secrets', () => {
+test("a tab's stored history contains no secrets", () => {
   const { view, arrive, history, tabId, tab } = setUp();
   view.stacks = { backStack: [`${b}?token=x&page=2#part`] };
   arrive(a);
@@ -69,7 +69,7 @@ test('the record of a tab names the pages behind it without their secrets', () =
   expect(history.tabNavigation(tabId)?.entries).toEqual([`${b}?token=x&page=2#part`, a]);
 });
 
-test('a page that is loaded again for a step back stands where it was left, and no other page does', () => {
+test('going back to a reloaded page restores its scroll position, but only for that page', () => {
   const { view, arrive, history, tabId } = setUp();
   arrive(a);
   history.recordTabScroll(tabId, a, { x: 0, y: 70 });
@@ -81,7 +81,7 @@ test('a page that is loaded again for a step back stands where it was left, and 
   expect(view.run).toHaveBeenCalledWith(expect.stringContaining('window.scrollTo(0, 70)'));
 });
 
-test('a page that is sent on takes keys once its next document is drawn, though the load before ends late', async () => {
+test('a navigating page accepts keys once the new document is drawn', async () => {
   const { page, view, tell, arrive } = setUp();
   arrive(a);
   await page.picture;
@@ -99,7 +99,7 @@ test('a page that is sent on takes keys once its next document is drawn, though 
   expect(page.takesKeys).toBe(true);
 });
 
-test('a tab still leads to the address that was entered, though the page before it comes late', () => {
+test('a tab keeps loading the entered address even if the previous page arrives late', () => {
   const { page, tell, arrive, tab } = setUp();
   tell('start-loading');
   page.load(b);

@@ -16,7 +16,7 @@ import { watchPage } from './watch-page.ts';
 
 const KNOWS_NO_HTTPS = -107;
 const ABORTED = -3;
-/** The engine's number for a load that a filter has refused. The page stays as it was. */
+/** The engine's error code for a load that a filter blocked. The page stays as it was. */
 const REFUSED = -20;
 
 type Host = {
@@ -25,7 +25,7 @@ type Host = {
   stoppedLoading(tabId: string): void;
 };
 
-/** Returns the way to stop following the page. */
+/** Returns a function that stops following. */
 export function followPage(page: TabPage, { store, history, stoppedLoading }: Host): () => void {
   const { tabId, view } = page;
   const patch = (fields: Partial<ChromeTab>) => store.dispatch({ tabPatch: { id: tabId, patch: fields } });
@@ -54,9 +54,9 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     history.recordTabNavigation(tabId, pastOf(url, view.stacks));
     if (inPage) watch.moved();
     if (remembered && !inPage) page.pendingRestore = history.tabPlace(tabId, url);
-    const isNew = !inPage && url !== here?.url; // a new page has yet to say what it is called
+    const isNew = !inPage && url !== here?.url; // a new page has yet to report its title
     history.recordNavigation({ url, title: isNew ? undefined : here?.title });
-    // `cachedUrl` and `goingTo` have served. Kept any longer, the address to wake at would bring the tab back to an old page.
+    // `cachedUrl` and `goingTo` are no longer needed. If kept, they would return the tab to an old page when it wakes up.
     patch({
       url,
       ...way(),
@@ -92,8 +92,8 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
   };
 
   /**
-   * Tells the user that a form was not sent. The engine sends no form of a secure page to an unprotected address, and says nothing.
-   * When our own filter has refused the address, its warning tells.
+   * Tells the user that a form was not sent. The engine silently refuses to send a form from a secure page to an insecure address. If our
+   * own filter blocked the address, its warning says so.
    */
   const refused = (url: string) => {
     if (!url.startsWith('http:') || !view.url.startsWith('https:') || assess(url)) return;

@@ -20,9 +20,9 @@ type Pages = {
   threats: ThreatWarnings;
   active(): TabPage | undefined;
   of(tabId: string): TabPage | undefined;
-  /** Names the address for a tab whose page is still to come. */
+  /** Sets the address for a tab whose page doesn't exist yet. */
   openWith(tabId: string, url: string): void;
-  /** Puts a new page in the place of one that would never go elsewhere. */
+  /** Replaces a page that would never navigate away. */
   replace(tabId: string, url: string): Promise<void>;
 };
 type PageNav = Omit<
@@ -43,7 +43,7 @@ export function pageNav({ store, keyboard, leaving, threats, active, of, openWit
     const go = (view: GuestView) => (way === 1 ? view.forward() : view.back());
     if (!popup) page && leaving.leave(page, way, () => go(page.view));
     else if (way === 1 ? popup.canGoForward : popup.canGoBack) void leavePopup(popup, way, () => go(popup));
-    else if (way === -1) closePopup(popup); // back from a popup's first page leads to the page that opened the popup
+    else if (way === -1) closePopup(popup); // going back from a popup's first page returns to its opener
   };
 
   const loadInTab = (tabId: string, url: string) => {
@@ -76,7 +76,7 @@ export function pageNav({ store, keyboard, leaving, threats, active, of, openWit
     const threat = threatTo(activeTabId);
     if (activeTabId && threat) return loadInTab(activeTabId, threat.url); // the list may have changed
     const trouble = troubleOf(activeTabId);
-    if (trouble?.kind === 'crashed' || trouble?.kind === 'stopped') return trouble.recover(); // there is no page that could reload
+    if (trouble?.kind === 'crashed' || trouble?.kind === 'stopped') return trouble.recover(); // there is no page to reload
     if (!page || answerField(page.frame)) return;
     if (page.view.posted && !trouble && !(await askToResend(page.view.element))) return;
     leaving.leave(page, null, () => page.view.reload(options));
@@ -89,7 +89,7 @@ export function pageNav({ store, keyboard, leaving, threats, active, of, openWit
       if (popup) return void leavePopup(popup, url, () => popup.load(url));
       const { activeTabId, activeAppId, apps } = store.getState();
       const app = apps.find(({ id }) => id === activeAppId);
-      // An address outside of the app would end in a tab of its own anyway, and the app's page need not leave for that.
+      // An address outside the app would end up in its own tab anyway, so the app's page can stay.
       if (app && leavesApp(app, url)) store.dispatch((state) => addTab(dockOf(state), url));
       else if (activeTabId) loadInTab(activeTabId, url);
     },
@@ -107,7 +107,7 @@ export function pageNav({ store, keyboard, leaving, threats, active, of, openWit
     stop: () => front()?.stop(),
     closePopup() {
       const popup = document.activeElement?.localName === 'controlledframe' ? active()?.popup : null;
-      if (!popup?.element.closest('.popup-frame')) return false; // a popup that lies within the page goes with the page
+      if (!popup?.element.closest('.popup-frame')) return false; // a popup inside the page closes with the page
       closePopup(popup);
       return true;
     },

@@ -15,7 +15,7 @@ export const pagesOver = (frame: HTMLElement): GuestView[] =>
     (element) => views.get(element) ?? [],
   );
 
-/** Lays the page over another one. `wanted` is the address to which the page goes first. */
+/** Places the page over another one. `wanted` is the first address that the page opens. */
 export function layOver(page: GuestView, wanted: string, below: GuestView, place: PagePlace): void {
   const layer = document.createElement('div');
   layer.className = 'layer-over';

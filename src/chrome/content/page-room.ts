@@ -13,7 +13,7 @@ export function watchRoom(pages: HTMLElement): void {
   }).observe(pages);
 }
 
-/** The size of a page. Before the first picture the card is measured, which is quick as long as there is next to nothing to lay out. */
+/** The size of a page. Before the first paint, the card is measured, which is fast while there is hardly anything to lay out. */
 export function pageRoom(): PageRoom {
   const pages = room.width === 0 ? document.querySelector<HTMLElement>('.guests') : null;
   return pages ? { width: pages.offsetWidth, height: pages.offsetHeight } : room;

@@ -3,14 +3,14 @@ import type { ThreatVerdict } from '../../shared/threats.ts';
 import { clearDockFailure, setDockFailure } from '../state/dock-status.ts';
 
 export type Trouble =
-  /** `openPlain`, for a server that knows no https: opens the same address with http. */
+  /** `openPlain`, for a server without HTTPS: opens the same address over HTTP. */
   | { kind: 'failed'; url: string; code: number; openPlain?: () => void }
   | { kind: 'stopped'; url: string }
   | { kind: 'crashed' }
   | { kind: 'unresponsive' };
 /**
- * The tab was to go to an address that is known to harm, and stayed where it was. `webContentsId`: the page by which the main
- * process knows of it.
+ * The tab was about to open a known harmful address, and stayed where it was. `webContentsId`: the page for which the main process has
+ * recorded it.
  */
 export type Threat = { url: string; verdict: ThreatVerdict; webContentsId?: number };
 type Entry = Trouble & { recover: () => void };
@@ -21,10 +21,7 @@ const listeners = new Set<() => void>();
 
 export const troubleOf = (tabId: string | null): Entry | null => (tabId !== null && troubles.get(tabId)) || null;
 
-/**
- * The threat that a tab was to open. Whatever happens in the page meanwhile, the warning stands until the user sends the tab
- * elsewhere.
- */
+/** The threat that a tab was about to open. Whatever happens in the page, the warning stays until the user navigates the tab elsewhere. */
 export const threatTo = (tabId: string | null): Threat | null => (tabId !== null && threats.get(tabId)) || null;
 
 export function warnOfThreat(tabId: string, threat: Threat): void {
@@ -36,7 +33,7 @@ export function forgetThreat(tabId: string): void {
   if (threats.delete(tabId)) publish();
 }
 
-/** The address that the tab could not open: what the user sees, and may want to correct. */
+/** The address that the tab couldn't open, which the user sees and may want to correct. */
 export function failedAddress(tabId: string | null): string | null {
   const threat = threatTo(tabId);
   if (threat) return threat.url;

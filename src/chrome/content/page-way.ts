@@ -7,11 +7,11 @@ import type { GuestView, GuestViewEvents } from './guest-view.ts';
 export class PageWay {
   readonly #view: GuestView;
   #target: string | null;
-  /** The address that the page was on its way to before. */
+  /** The address that the page was loading before. */
   #overtaken: string | null = null;
-  /** False until the page has set out for `#target`: an end that is told before is that of the address before. */
+  /** False until the page starts loading `#target`: an end reported earlier belongs to the previous address. */
   #hasSetOut = true;
-  /** The engine starts the first address in its own time, and it would overtake another one that was loaded before. */
+  /** The engine starts the first address asynchronously, which would override another one loaded before that. */
   #hasBegun = false;
   /** The address that waits for that start. */
   #next: string | null = null;
@@ -19,7 +19,7 @@ export class PageWay {
   constructor(view: GuestView, url: string) {
     this.#view = view;
     this.#target = url;
-    // A blank page tells only that it is attached.
+    // A blank page only reports that it is attached.
     for (const event of [url === 'about:blank' ? 'attached' : 'start-loading', 'load-failed'] as const)
       view.on(event, () => this.#begun());
     view.on('sets-out', () => {
@@ -33,7 +33,7 @@ export class PageWay {
     });
   }
 
-  /** Null once the page is there. */
+  /** Null once the page has loaded. */
   get target(): string | null {
     return this.#target;
   }
@@ -46,7 +46,7 @@ export class PageWay {
     else this.#next = url;
   }
 
-  /** Whether the page is there with this document. */
+  /** Whether this is the document that was loading. */
   arrives({ url, mainFrame }: GuestViewEvents['navigate'][0]): boolean {
     if (!mainFrame || this.#target === null || (url === this.#overtaken && url !== this.#target)) return false;
     this.#target = null;

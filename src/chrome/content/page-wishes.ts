@@ -30,7 +30,7 @@ type Guest = {
   isThere(): boolean;
   press(key: TimedKey): void;
   tell(message: GuestRequest): void;
-  /** Whether the page itself has put the question, and not a frame in it. */
+  /** Whether the page itself asked the question, rather than a frame in it. */
   isAsking(text: string): Promise<boolean>;
 };
 
@@ -38,12 +38,12 @@ export class PageWishes {
   /** Set for a page whose tab was closed: it gets nothing. */
   rests = false;
   readonly #guest: Guest;
-  /** Windows that the page wants to open, until the main process has judged them. */
+  /** Windows that the page wants to open, until the main process has decided. */
   readonly #windows = new Map<number, NewWindowEvent['window']>();
-  /** What the page asks the user for, until somebody has answered. */
+  /** The page's permission requests, until they are answered. */
   readonly #permissions = new Map<number, PermissionEvent['request']>();
   #last = 0;
-  /** The address that the page shows, as the engine tells it in one order with the questions. */
+  /** The address that the page shows, as the engine reports it, in order with the questions. */
   #committed = '';
 
   constructor(guest: Guest) {
@@ -74,7 +74,7 @@ export class PageWishes {
   #permission(event: PermissionEvent): void {
     event.preventDefault();
     const { permission, url, origin, request } = event;
-    // whoever closes a tab right after a press on a file still wants the file
+    // a user who clicks a file and closes the tab right away still wants the file
     if (this.rests && permission !== 'download') return request.deny();
     this.#permissions.set(++this.#last, request);
     this.#guest.tell(['permission', this.#guest.token, this.#last, { permission, url: url ?? origin ?? '' }]);
@@ -84,13 +84,13 @@ export class PageWishes {
     event.preventDefault();
     const { messageType: kind, messageText: text, url, defaultPromptText: initial = '', dialog } = event;
     if (this.rests) return dialog.cancel();
-    // Like other browsers, this one shows no questions of other sites' frames. An address "about:" does not say whose frame asks;
-    // the main process knows.
+    // Like other browsers, we show no questions from other sites' frames. An "about:" address doesn't say whose frame asks; the main
+    // process knows.
     const { element } = this.#guest;
     const [from, page] = [URL.parse(url), URL.parse(this.#committed)];
     const isOwn = await this.#guest.isAsking(text).catch(() => false);
     if (!isOwn || (page && from?.protocol !== 'about:' && from?.origin !== page.origin)) return dialog.cancel();
-    // a question without an answer would keep the keys from all other pages of the window
+    // an unanswered question would withhold keys from all other pages in the window
     if (this.rests || !this.#guest.isThere()) return dialog.cancel();
     const isLeaving = kind === 'confirm' && text === LEAVE_QUESTION;
     const answer = isLeaving

@@ -3,20 +3,20 @@ import type { GuestView } from './guest-view.ts';
 import { answerField, askToLeave } from './page-dialog.ts';
 
 /**
- * How long a page may take to say what it has to lose. On a busy machine pages were seen to need seconds, and what was typed there
- * would be lost without a word.
+ * How long a page may take to report what it would lose. On busy machines, pages have needed seconds, and text typed there would be lost
+ * silently.
  */
 const OBJECTION_MS = 6000;
 
 /**
- * Why a page ends. A closed tab can be had back as it was for a while, so only the page's own objection counts. A page that goes to
- * sleep, closes with its window or is replaced by another one loses what somebody has written there.
+ * Why a page ends. A closed tab can be restored as it was for a while, so only the page's own objection counts. A page that goes to sleep,
+ * closes with its window, or is replaced loses what was typed there.
  */
 export type End = 'tab' | 'sleep' | 'window' | 'elsewhere';
 
 /**
- * Whether something would be lost. Null when the page is too busy to answer. `way` is for steps that may stay in the same
- * document: an address, or a number of steps in the history.
+ * Whether something would be lost. Null if the page is too busy to answer. `way` is for navigations that may stay in the same document: an
+ * address or a number of history steps.
  */
 export async function minds(
   view: GuestView,
@@ -37,15 +37,15 @@ export async function minds(
 }
 
 /**
- * Whether the page may have something to lose, so that asking it is worth the time. Who closes a page while a question lies over it
- * has answered that question.
+ * Whether the page may have something to lose, so that asking it is worth the time. Closing a page with an open question answers that
+ * question.
  */
 export const mayObject = (view: GuestView): boolean =>
   view.touched && !answerField(view.element.parentElement ?? view.element);
 
 /**
- * Asks the user when the page has something to lose. False when they stay. `show` brings the page in sight; `way` is for a page that
- * only goes on.
+ * Asks the user if the page has something to lose. False if they stay. `show` brings the page into view; `way` is for a page that only
+ * navigates.
  */
 export async function mayEnd(
   view: GuestView,
@@ -54,7 +54,7 @@ export async function mayEnd(
   end: End = 'tab',
 ): Promise<boolean> {
   if (!mayObject(view) || !(await minds(view, way, { end }))) return true;
-  if (!mayObject(view)) return false; // the question is open already
+  if (!mayObject(view)) return false; // the question is already open
   show();
   return askToLeave(view.element);
 }

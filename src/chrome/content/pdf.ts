@@ -28,7 +28,7 @@ export class PdfResponseStore {
   #byPage = new Map<number, PdfResponse>();
   #listeners = new Set<() => void>();
 
-  /** Ignores a server's answer to an older navigation, which comes too late. */
+  /** Ignores a late server response to an older navigation. */
   apply = (message: PdfResponse): void => {
     const known = this.#byPage.get(message.webContentsId);
     if (known && message.navigationId < known.navigationId) return;

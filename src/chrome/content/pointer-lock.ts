@@ -23,11 +23,11 @@ export function freePointer(element: HTMLElement): void {
   if (document.pointerLockElement === element) document.exitPointerLock();
 }
 
-/** Leaves Escape to the page that fills the screen, or takes the key back. */
+/** Leaves Escape to the full-screen page, or takes the key back. */
 export function keepEscape(isWanted: boolean): void {
   const { keyboard } = navigator as unknown as { keyboard: { lock(keys: string[]): Promise<void>; unlock(): void } };
   if (isWanted)
-    keyboard.lock(['Escape']).catch(() => {}); // without that lock Escape leaves the full screen, as ever
+    keyboard.lock(['Escape']).catch(() => {}); // without that lock, Escape leaves full screen as usual
   else keyboard.unlock();
 }
 
@@ -50,7 +50,7 @@ function passOn(element: HTMLElement, hear: Hear): void {
       type,
       (event) => {
         const pressed = event as KeyboardEvent;
-        if (!isOurs() || pressed.ctrlKey || pressed.metaKey) return; // shortcuts of the browser
+        if (!isOurs() || pressed.ctrlKey || pressed.metaKey) return; // browser shortcuts
         stop(event);
         hear({ key: keyOf(pressed) });
       },

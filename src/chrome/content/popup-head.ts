@@ -3,13 +3,13 @@ import { isUnsafe } from '../state/unsafe-sites.ts';
 import { siteName } from '../ui/site-names.ts';
 import type { GuestView } from './guest-view.ts';
 
-/** Makes the head of a popup. `wanted` is the address that the popup is to open. Until its page is there, the head names no site. */
+/** Creates a popup's header. `wanted` is the address that the popup will open. Until its page has loaded, the header names no site. */
 export function popupHead(popup: GuestView, wanted: string): HTMLElement {
   const head = document.createElement('header');
   let isComing = /^https?:/.test(wanted);
   const show = () => {
     const { url } = popup;
-    const site = url.replace(/^blob:/, ''); // a "blob:" address was made by a page of the site that it names
+    const site = url.replace(/^blob:/, ''); // a "blob:" address was created by a page of the site that it names
     const name = siteName(site);
     head.title = url;
     head.dataset.safe = String(!isUnsafe(site));

@@ -5,20 +5,20 @@
 import { REFUSED, type Sent } from '../../shared/guest-wire.ts';
 import { sharedTime } from '../../shared/press-time.ts';
 
-/** The engine's own way to an element's requests. */
+/** The engine's own access to an element's requests. */
 export type Requests = { createWebRequestInterceptor(options: object): EventTarget };
 type Told = Event & { request: { id: string; method: string }; response?: { statusCode: number } };
 
 const ONLY_ASKS = /^(GET|HEAD|OPTIONS)$/;
 
-/** Returns the way to stop. */
+/** Returns a function that stops this. */
 export function watchSent(requests: Requests, tell: (sent: Sent) => void): () => void {
   const underway = new Map<string, number>();
   const hear = (event: Event) => {
     const { type, request, response } = event as Told;
     const at = underway.get(request.id);
     if (type === 'beforerequest') {
-      // A redirect is the same request once more, and may turn it into one that only asks.
+      // A redirect repeats the same request and may turn it into a read-only one.
       if (at === undefined && !ONLY_ASKS.test(request.method)) underway.set(request.id, sharedTime());
       return;
     }

@@ -57,7 +57,7 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
     dispatch({ ...next, split: fillPane(state, next.activeTabId!) });
   };
   const pickApp = (app: DockApp) => openFresh(appHomeUrl(app) ?? homePage());
-  /** Enter opens a whole address as it was typed; other words choose the first row. */
+  /** Enter opens a complete address as typed; other text chooses the first row. */
   const enter = () => {
     const address = URL.parse(typedAddress(query) ?? '')?.href;
     const [tab, app] = [address ? candidates.find(({ url }) => url === address) : candidates[0], apps[0]];
@@ -100,7 +100,7 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
         <h2>Open tabs</h2>
         <LongList items={candidates} height={ROW}>
           {(tab) => {
-            const app = allApps.find(({ id }) => id === tab.app); // the page of an app that has not run yet has no title
+            const app = allApps.find(({ id }) => id === tab.app); // an app's page has no title until the app has run
             return (
               <button type="button" onClick={() => pickTab(tab.id)}>
                 <TileIcon icon={app?.icon || tab.favicon} tile={appTile(tab.url)} letterSize={10} className="tiny" />

@@ -17,12 +17,12 @@ import { PageWay } from './page-way.ts';
 import { popupsIn } from './popup-frame.ts';
 import { scrollScript } from './watch-page.ts';
 
-/** How long a page that hangs may take to say what it would lose. It must not hold up somebody who wants to be rid of it. */
+/** How long a hung page may take to report what it would lose. It must not hold up a user who wants to get rid of it. */
 const HANGING_OBJECTION_MS = 1000;
-/** A page that is asked directly and says nothing for so long hangs. */
+/** A page that doesn't respond to a direct check for this long is hung. */
 const SILENCE_MS = 2000;
 
-/** Scroll position and form values to bring back once the page at `url` has loaded. */
+/** Scroll position and form values to restore once the page at `url` has loaded. */
 export type PendingRestore = { url: string; scroll?: ClosedTabScroll | null; form?: ClosedFormState };
 
 type Options = {
@@ -36,22 +36,22 @@ export class TabPage {
   readonly tabId: string;
   readonly frame: HTMLElement;
   readonly view: GuestView;
-  /** The addresses before the one that the page opened with, oldest first. */
+  /** The addresses before the one the page opened with, oldest first. */
   readonly behind: readonly string[];
-  /** Settles when the document that the browser has sent the page to last can hear keys. */
+  /** Settles when the document that the browser last navigated the page to can receive keys. */
   picture: Promise<void>;
   #isDrawn = false;
   pendingRestore: PendingRestore | null = null;
   /** The address of the last failed load, until the page stops loading. */
   failedUrl: string | null = null;
-  /** Takes the tab to where the user wants to go, once the page has let it leave. */
+  /** Navigates the tab to where the user wants to go, once the page allows it. */
   #leaving: (() => void) | null = null;
   #hangs = false;
   #unanswered = false;
   #isPrinting = false;
   #floats = false;
   readonly #way: PageWay;
-  /** Where the page was placed last; empty while hidden. The engine starts a page with its sound on, like one that is shown. */
+  /** Where the page was last placed; empty while hidden. The engine starts a page with its sound on, as if it were visible. */
   #placed = 'new';
 
   constructor({ tabId, url, create, past }: Options) {
@@ -59,10 +59,10 @@ export class TabPage {
     this.behind = past.entries.slice(0, past.index);
     this.view = create({ url, tabId, past });
     const { element } = this.view;
-    this.frame = element.parentElement ?? document.createElement('div'); // the window's first page is in its place already
+    this.frame = element.parentElement ?? document.createElement('div'); // the window's first page is already in place
     this.frame.className = 'guest-frame';
     this.frame.dataset.tabFrame = tabId;
-    this.frame.tabIndex = -1; // has the keyboard until the page can take it
+    this.frame.tabIndex = -1; // has focus until the page can take it
     this.frame.style.display = 'none';
     if (!element.parentElement) this.frame.append(element);
     this.view.on('printing', (on) => {
@@ -81,12 +81,12 @@ export class TabPage {
     this.#isDrawn = true;
   }
 
-  /** The address that the browser has sent the page to, until it is there. */
+  /** The address that the browser has navigated the page to, until it loads. */
   get target(): string | null {
     return this.#way.target;
   }
 
-  /** Whether the page has not answered for a while. */
+  /** Whether the page has stopped responding. */
   get hangs(): boolean {
     return this.#hangs;
   }
@@ -97,9 +97,8 @@ export class TabPage {
   }
 
   /**
-   * Whether the page can hear keys. False while it has no document that stays, was never drawn, or hangs: keys pressed now would be
-   * lost, the browser's shortcuts too. A page below a warning hears none either. While it says whether it may be left, they are for the
-   * next one.
+   * Whether the page can receive keys. False while it has no lasting document, was never drawn, or hangs, since keys pressed now, even
+   * browser shortcuts, would be lost. Also false under a warning. While the page decides whether it may be left, keys are for the next one.
    */
   get takesKeys(): boolean {
     if (this.isLeaving && !this.isAsking) return false;
@@ -107,12 +106,12 @@ export class TabPage {
     return this.view.url !== '' && this.target === null && hears && !this.hangs && !threatTo(this.tabId);
   }
 
-  /** Whether the page is wanted elsewhere and has yet to say whether it may be left. */
+  /** Whether a navigation is waiting for the page to say whether it may be left. */
   get isLeaving(): boolean {
     return this.#leaving !== null;
   }
 
-  /** Whether the user is asked about that. */
+  /** Whether the user is being asked. */
   get isAsking(): boolean {
     return this.isLeaving && isAskedToLeave(this.frame);
   }
@@ -132,43 +131,43 @@ export class TabPage {
     Object.assign(this.frame.style, rect.visible ? { display: '', left, width } : { display: 'none' });
   }
 
-  /** The tab's page or popup that was used last: what is typed here, or called "this page", is meant for it. */
+  /** The tab's page or popup that was used last: typed text and "this page" refer to it. */
   get front(): GuestView {
     return this.#views().reduce((last, view) => (view.usedAt >= last.usedAt ? view : last));
   }
 
-  /** The popup that is in use. Null while the tab's own page is. */
+  /** The popup in use, or null while the tab's own page is. */
   get popup(): GuestView | null {
     const { front } = this;
     return front === this.view ? null : front;
   }
 
-  /** Whether a question or a popup lies over the page, which then gets what is typed. */
+  /** Whether a question or a popup is over the page and gets what is typed. */
   get isBelow(): boolean {
     return answerField(this.frame) !== null || this.popup !== null;
   }
 
-  /** Gives the keyboard to what lies over the page, a question or a popup, or else to the page. */
+  /** Focuses what is over the page, a question or a popup, or else the page. */
   focus(how?: { isAstray: boolean }): void {
     const field = answerField(this.frame);
     if (field) field.focus();
     else giveKeyboard(this.front.element, how);
   }
 
-  /** Passes on a key that came to the frame though the page should have it. Null when the frame may use the key. */
+  /** Forwards a key that the frame received but the page should have. Null if the frame may use the key. */
   press(event: KeyboardEvent): TimedKey | null {
     if (this.isBelow) {
       this.focus();
       return null;
     }
-    giveKeyboard(this.view.element, { isAstray: true }); // also for Ctrl alone: what follows it then reaches the page
+    giveKeyboard(this.view.element, { isAstray: true }); // also for Ctrl alone, so that what follows reaches the page
     const key = passedOn(event);
     const typed = key && { key, time: sharedTime(event.timeStamp) };
     if (typed) this.view.press(typed);
     return typed;
   }
 
-  /** A film of the page floats over everything, with its sound. */
+  /** A video from the page floats over everything, with its sound. */
   get floats(): boolean {
     return this.#floats;
   }
@@ -187,22 +186,22 @@ export class TabPage {
     this.#way.load(url);
   }
 
-  /** Whether the page or one of its popups may want to ask before they end. */
+  /** Whether the page or one of its popups may want to ask before closing. */
   get mayObject(): boolean {
     return !answerField(this.frame) && this.#views().some(mayObject);
   }
 
-  /** Somebody has written in the page, or in what lies over it. */
+  /** The user has typed text in the page or in something over it. */
   get written(): boolean {
     return this.#views().some(({ written }) => written);
   }
 
-  /** Whether the page or something over it is among these, by the numbers that the main process knows them by. */
+  /** Whether the page or something over it is among these main process IDs. */
   isAmong(ids: readonly number[]): boolean {
     return this.#views().some(({ id }) => ids.includes(id));
   }
 
-  /** Whether the page would lose something by going to sleep. A page that is too busy to answer counts as one that would. */
+  /** Whether the page would lose something by going to sleep. True if the page is too busy to answer. */
   async hasWork(): Promise<boolean> {
     const answers = await Promise.all(
       this.#views().map((view) => mayObject(view) && minds(view, null, { end: 'sleep' })),
@@ -210,7 +209,7 @@ export class TabPage {
     return answers.some((answer) => answer !== false);
   }
 
-  /** False when something would be lost and the user stays. `show` brings the page in sight. */
+  /** False if something would be lost and the user stays. `show` brings the page into view. */
   async mayEnd(show: () => void, end: End = 'tab'): Promise<boolean> {
     for (const view of this.#views()) {
       const may = view === this.view ? this.#mayLeave(null, show, end) : mayEnd(view, show, null, end);
@@ -220,11 +219,11 @@ export class TabPage {
   }
 
   #views(): GuestView[] {
-    // of two pages that nobody has used, the later one counts as in front
+    // of two unused pages, the later one counts as in front
     return [...pagesOver(this.frame), this.view, ...popupsIn(this.frame)];
   }
 
-  /** Asks whether the page may be left. Also false when the page went elsewhere before the answer. */
+  /** Asks whether the page may be left. Also false if the page navigated before the answer. */
   async #mayLeave(
     way: string | number | null,
     show = () => {},
@@ -235,7 +234,7 @@ export class TabPage {
     const answer = await minds(this.view, way, { end, ...(this.hangs && { patience: HANGING_OBJECTION_MS }) });
     this.#setHanging(answer === null);
     if (!answer) return true;
-    if (answerField(this.frame)) return false; // the question is open already
+    if (answerField(this.frame)) return false; // the question is already open
     show();
     return askToLeave(this.view.element, '', press);
   }
@@ -245,8 +244,8 @@ export class TabPage {
   }
 
   /**
-   * Takes the page elsewhere, if need be after a question. Of several wishes before the answer the last one counts. `left` hears of that
-   * answer, and of what was typed over the question.
+   * Navigates the page, after a question if needed. Of several requests before the answer, the last one wins. `left` receives the answer
+   * and what was typed over the question.
    */
   leave(way: string | number | null, go: () => void, left: (may: boolean, typed: TimedKey[]) => void): void {
     const isAsked = this.#leaving !== null;
@@ -264,7 +263,7 @@ export class TabPage {
     });
   }
 
-  /** Brings back form values and scroll position. The form comes first, since filling it may move the page. */
+  /** Restores form values and scroll position. The form comes first, since filling it may scroll the page. */
   async restore({ url, scroll, form }: PendingRestore): Promise<void> {
     // By the time the script runs, the tab may show another page.
     const run = (script: string) =>
@@ -274,8 +273,8 @@ export class TabPage {
   }
 
   /**
-   * Asks the page for a sign of life. `silent` is called when it still owes the last one, `back` when it answers after all.
-   * The engine does not tell of pages that hang while it is driven from outside.
+   * Checks whether the page responds. `silent` is called if it still owes the last answer, `back` if it answers after all. The engine
+   * doesn't report hung pages while it is controlled from outside.
    */
   checkPulse(silent: () => void, back: () => void): void {
     if (this.view.id < 0 || this.#isPrinting) return;
@@ -303,9 +302,9 @@ export class TabPage {
       this.frame.remove();
     };
     if (!this.hangs && !answerField(this.frame)) return end();
-    // The engine would let the page's script go on in the process that the site's other tabs share, and these would hang too.
+    // The engine would let the page's script continue in the process shared with the site's other tabs, and these would hang too.
     this.frame.style.display = 'none';
-    for (const view of this.#views().reverse()) await view.halt(); // popups go with the page, and may ask something too
+    for (const view of this.#views().reverse()) await view.halt(); // popups close with the page and may ask something too
     end();
   }
 

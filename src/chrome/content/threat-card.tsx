@@ -7,7 +7,7 @@ import { openedByKeyboard } from '../ui/overlay/focus.ts';
 import type { Threat } from './page-trouble.ts';
 import './threat-card.css';
 
-/** The warning over a tab that was to open a known threat. No way leads on from here, only back. */
+/** The warning over a tab that was about to open a known threat. The only way from here is back. */
 export function ThreatCard({ tabId, threat, style }: { tabId: string; threat: Threat; style: CSSProperties }) {
   const { verdict, webContentsId } = threat;
   const { title, message, detail, testRoute } = threatWarningCopy(verdict);
@@ -16,9 +16,9 @@ export function ThreatCard({ tabId, threat, style }: { tabId: string; threat: Th
   const back = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => {
     const page = document.querySelector<HTMLElement>(`[data-tab-frame="${CSS.escape(tabId)}"]`);
-    if (page) page.inert = true; // so that nothing gives the page the keyboard back, such as the address field when it closes
+    if (page) page.inert = true; // so that nothing returns focus to the page, such as the address field when it closes
     back.current?.focus({ focusVisible: openedByKeyboard() });
-    // When a popup of the page has just closed, Chromium 156 gives the page the keyboard all the same, or nobody gets it.
+    // When a popup of the page has just closed, Chromium 156 still gives focus to the page, or to nothing at all.
     const card = back.current?.closest('section');
     const keep = () =>
       setTimeout(() => {
@@ -26,7 +26,7 @@ export function ThreatCard({ tabId, threat, style }: { tabId: string; threat: Th
         if (focused === document.body || page?.contains(focused)) back.current?.focus();
       });
     card?.addEventListener('focusout', keep);
-    const popups = new MutationObserver(keep); // a popup that had the keyboard takes it along when it goes
+    const popups = new MutationObserver(keep); // a focused popup takes focus with it when it closes
     if (page) popups.observe(page, { childList: true });
     return () => {
       popups.disconnect();

@@ -11,7 +11,7 @@ import { forgetThreat, threatTo, warnOfThreat } from './page-trouble.ts';
 import type { TabPage } from './tab-page.ts';
 
 declare global {
-  /** The check of addresses that the filter of this window's requests uses. Undefined where there is no engine. */
+  /** The address check used by this window's request filter. Undefined where there is no engine. */
   var vantleThreats: AssessThreat | undefined;
 }
 
@@ -20,16 +20,16 @@ export const assess = (url: string) => globalThis.vantleThreats?.(url) ?? null;
 type Blocked = Parameters<Parameters<typeof vantle.onThreatBlocked>[0]>[0];
 
 export class ThreatWarnings {
-  /** Threats in pages that have not said yet which tab they belong to, by the pages' numbers. */
+  /** Threats in pages whose tab isn't known yet, by page ID. */
   readonly #early = new Map<number, Blocked>();
   readonly #replace: (tabId: string, url: string) => Promise<void>;
 
-  /** `replace` puts another page in the place of a tab's own. */
+  /** `replace` gives a tab a new page. */
   constructor(replace: (tabId: string, url: string) => Promise<void>) {
     this.#replace = replace;
   }
 
-  /** Hears what the main process has blocked, until the result is called. */
+  /** Listens for blocked threats until the returned function is called. */
   listen(): () => void {
     return vantle.onThreatBlocked((blocked) => {
       const tabId = tabIdForWebContents(contentIdsRef.current(), blocked.webContentsId);
@@ -43,7 +43,7 @@ export class ThreatWarnings {
     warnOfThreat(tabId, { url, verdict, ...(!opened && { webContentsId }) });
   }
 
-  /** The user sends a tab to this address. True when it must not go there; the tab says so then. */
+  /** The user is navigating a tab to this address. True if it is blocked; the tab then says so. */
   refuses(tabId: string, url: string, page?: TabPage): boolean {
     const verdict = assess(url);
     if (!verdict) {
@@ -55,7 +55,7 @@ export class ThreatWarnings {
     return true;
   }
 
-  /** The main process has to know what was blocked in which page, should that be a mistake. */
+  /** The main process must know what was blocked in which page, in case it was a mistake. */
   attached({ tabId, view }: TabPage): void {
     const early = this.#early.get(view.id);
     this.#early.delete(view.id);
@@ -66,7 +66,7 @@ export class ThreatWarnings {
     warnOfThreat(tabId, { ...threat, webContentsId: view.id });
   }
 
-  /** Leads the tab to the page that is still there below the warning, or to the last harmless one, or home. */
+  /** Returns the tab to the page that is still under the warning, to the last harmless one, or home. */
   leave(page: TabPage): void {
     const { tabId, view, behind } = page;
     void tell('threat-report-dismiss', { webContentsId: view.id });
@@ -75,6 +75,6 @@ export class ThreatWarnings {
     if (view.url && view.url !== 'about:blank') return;
     const last = (view.stacks.backStack ?? behind).findLast((url) => !assess(url));
     if (last) view.undo(last);
-    else void this.#replace(tabId, homePage()); // the page that was refused may still be ending, and would take a new load along
+    else void this.#replace(tabId, homePage()); // the blocked page may still be ending and would take a new load with it
   }
 }

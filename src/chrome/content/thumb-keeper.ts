@@ -23,7 +23,7 @@ export class ThumbKeeper {
     this.#io.capture(tabId, webContentsId);
   }
 
-  /** The page has changed its looks, so the old picture is out of date. */
+  /** The page's appearance has changed, so the old picture is outdated. */
   settled(tabId: string): void {
     this.#taken.delete(tabId);
     this.capture(tabId);

@@ -5,7 +5,7 @@ import type { Trouble } from './page-trouble.ts';
 
 const NO_PROXY = 'The proxy server can’t be reached. Check the proxy in your network settings.';
 const NO_NAME = 'No server with this name was found. Check the spelling and your internet connection.';
-/** Words for the engine's error numbers. An error that is not listed is shown by its number. */
+/** Messages for the engine's error codes. An unlisted error is shown by its code. */
 const REASONS: Record<number, string> = {
   [-7]: 'The server took too long to respond.',
   [-21]: 'The network changed while the page was loading.',
@@ -34,7 +34,7 @@ export function TroubleCard({ trouble, style }: { trouble: Trouble & { recover()
   const [title, detail] = words(trouble);
   const reload = useRef<HTMLButtonElement>(null);
   const { kind } = trouble;
-  // The button gets the keyboard, since the page that had it is gone. It gets no focus ring when the user came by mouse.
+  // Focuses the button, since the page that had focus is gone. It shows no focus ring if the user came by mouse.
   useEffect(() => {
     if (kind !== 'unresponsive') reload.current?.focus({ focusVisible: openedByKeyboard() });
   }, [kind]);

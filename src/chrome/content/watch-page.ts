@@ -32,7 +32,7 @@ export function watchPage(
   };
   return {
     restart: () => void follow(),
-    /** The page has gone to another address within the document, which may stand where it stood. */
+    /** The page moved to another address within the document and may not have scrolled. */
     moved: () => {
       clearTimeout(settling);
       settling = setTimeout(() => void follow(), QUIET_MS);
@@ -48,14 +48,14 @@ export const scrollScript = ({ x, y }: { x: number; y: number }): string =>
   `window.scrollTo(${Number(x)}, ${Number(y)})`;
 
 /**
- * The script that samples the page. `whenDifferent` runs in the page as text, and gets what to look at, the last sample and how long
- * to wait.
+ * The script that samples the page. `whenDifferent` runs in the page as text, and gets what to look at, the last sample, and how long to
+ * wait.
  */
 const sampleScript = (last: string) => `(${whenDifferent})(() => ({
   url: location.href, scroll: { x: window.scrollX, y: window.scrollY }, form: ${buildClosedFormCaptureScript()},
 }), ${JSON.stringify(last)}, ${QUIET_MS})`;
 
-/** Runs in the page: answers a sample as soon as it differs from the last one. */
+/** Runs in the page. Resolves to a sample as soon as it differs from the last one. */
 function whenDifferent(look: () => Sample, last: string, quietMs: number): Promise<Sample> {
   return new Promise((resolve) => {
     const names = ['scroll', 'input', 'change'];

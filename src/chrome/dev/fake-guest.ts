@@ -3,7 +3,7 @@ import type { CreateGuestView } from '../content/guest-view.ts';
 
 let lastId = 0;
 
-/** Makes a page that shows its address and nothing else, and goes through the events of a load. */
+/** Creates a page that only shows its address and goes through the events of a load. */
 export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
   const element = document.createElement('div');
   element.dataset.tabId = tabId;

@@ -15,7 +15,7 @@ const APPS = ['Home', 'Mail', 'Tables', 'Notes', 'Radio', 'Atlas', 'Drawings'];
 
 const nothing = Promise.resolve(null);
 
-/** Answers like a main process that has nothing but a dock. Members that are not here do nothing. */
+/** Behaves like a main process that has only a dock. Members not listed here do nothing. */
 export function fakeVantle(tabCount: number): VantleBridge {
   let tell: (patch: ToldState) => void = () => {};
   let config: ChromeConfig = defaultConfig;
@@ -47,7 +47,7 @@ export function fakeVantle(tabCount: number): VantleBridge {
       return () => {};
     },
   };
-  // Called like a function, this is both a promise of nothing and the way to stop listening.
+  // Calls return a promise of null that also serves as the function to stop listening.
   const silent: unknown = new Proxy(() => {}, {
     get: (_, name) => (name === 'then' ? undefined : silent),
     apply: () => new Proxy(() => {}, { get: (_, name) => Reflect.get(nothing, name).bind(nothing) }),

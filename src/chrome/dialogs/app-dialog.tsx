@@ -18,7 +18,7 @@ const catalogIcons = () =>
     (_, index) => `${settings().serviceOrigin}/dock-icons/cat-${String(index).padStart(2, '0')}.webp`,
   );
 
-/** The apps to choose from. The list is asked for until an answer holds any, and then kept as long as the frame runs. */
+/** The apps to choose from. Requested until a response contains any, then kept while the frame runs. */
 let catalog: CatalogSite[] = [];
 
 export function AppDialog() {
@@ -85,7 +85,7 @@ function AppForm({ app }: { app?: DockApp }) {
             className="field tall"
             value={name}
             onChange={(event) => setName(event.target.value)}
-            onFocus={(event) => name === app?.title && event.target.select()} // the dialog may take the focus back after the first letters
+            onFocus={(event) => name === app?.title && event.target.select()} // the dialog may take focus back after the first letters
             placeholder="Name your site"
             aria-label="Name"
           />

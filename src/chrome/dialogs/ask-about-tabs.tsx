@@ -190,7 +190,7 @@ function Preview(result: ChatExtractResult) {
   );
 }
 
-/** A tab whose address would have to be cleaned first is not looked into: it may show what only its owner should see. */
+/** A tab whose address would have to be cleaned first is not read: it may show private content. */
 async function preview(groupId: string, tabs: ChromeTab[]): Promise<ChatExtractResult[] | null> {
   const targets = tabs
     .filter(({ url }) => safeChatExtractTargetUrl(url))

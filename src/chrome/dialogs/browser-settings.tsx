@@ -11,7 +11,7 @@ const THEMES = [
   ['system', 'Auto'],
 ] as const;
 
-/** Commands that lead to other settings. */
+/** Commands that open other settings. */
 const PLACES = [
   'toggle-passwords',
   'passkeys',
@@ -24,7 +24,7 @@ const PLACES = [
   'http-cache',
 ];
 
-/** What people come to the settings for, and the way to everything else. */
+/** The settings that people look for most, and the way to everything else. */
 export function BrowserSettings() {
   const dispatch = useDispatch();
   const run = useCommand();

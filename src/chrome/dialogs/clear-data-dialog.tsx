@@ -14,7 +14,7 @@ const TYPES: Record<string, string> = {
   serviceWorkers: 'Service workers',
 };
 
-/** What was chosen last is chosen again when the dialog next opens. */
+/** Restored when the dialog next opens. */
 let lastChoice = { wide: false, types: Object.keys(TYPES) };
 
 export function ClearDataDialog() {
@@ -28,7 +28,7 @@ function ClearDataForm({ host }: { host: string }) {
   const [running, setRunning] = useState(false);
   const [failed, setFailed] = useState(false);
   const [base, setBase] = useState<string | null>(null);
-  // The list of public suffixes is as long as the rest of a dialog's code together, so it is loaded when it is needed.
+  // The public suffix list is as large as the rest of a dialog's code, so it is loaded on demand.
   useEffect(
     () => void import('../../shared/own-domain.ts').then(({ ownDomainOf }) => setBase(ownDomainOf(host))),
     [host],
@@ -96,7 +96,7 @@ function ClearDataForm({ host }: { host: string }) {
   );
 }
 
-/** A site's name. Of a long one the end is shown, which says whose site it is. */
+/** A site's name. A long one is cut at the start: its end says whose site it is. */
 const SiteName = ({ name }: { name: string }) => (
   <b className="cut path" data-tip={name}>
     <bdi>{name}</bdi>

@@ -18,7 +18,7 @@ test.each([
   expect(describeHosts(patterns.split(' ').filter(Boolean))).toBe(words);
 });
 
-test('what it may do is said in words once, and what it wants in vain beside it', () => {
+test('each permission is described once, and unsupported ones are listed separately', () => {
   const installed = [{ id: 'a', name: 'A', enabled: true, version: '1', origin: 'dev' }];
   const permissions = ['storage', 'unlimitedStorage', 'tabs', 'contextMenus'];
   const digest = { permissions, host_permissions: [], content_matches: [], reachesTabs: true };
@@ -29,7 +29,7 @@ test('what it may do is said in words once, and what it wants in vain beside it'
   });
 });
 
-test('a button keeps what its manifest says until the extension says otherwise', () => {
+test("a button uses its manifest's values until the extension changes them", () => {
   const installed = [{ id: 'a', name: 'A', enabled: true, version: '1', origin: 'dev' }];
   const digest = { permissions: [], host_permissions: [], content_matches: [], reachesTabs: false };
   const manifests = { a: { ...digest, defaultTitle: null, defaultIcon: 'i.png', defaultPopup: '//p.html' } };

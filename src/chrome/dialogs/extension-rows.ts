@@ -10,7 +10,7 @@ const PERMISSIONS: Record<string, string> = {
   unlimitedStorage: 'Store its own data',
 };
 /**
- * Permissions that are not listed by themselves. What they allow depends on whether the extension has a background page, and is said
+ * Permissions that are not listed separately. What they allow depends on whether the extension has a background page, and is explained
  * there.
  */
 const OF_BACKGROUND = ['activeTab', 'scripting', 'tabs'];

@@ -8,7 +8,7 @@ import { Dialog } from '../ui/overlay/index.ts';
 import { ReportText, useReport } from './report-text.tsx';
 import './dialogs.css';
 
-/** A form for a few words to the site in the tab, if the site takes them, or to us. */
+/** A short feedback form, for the site in the tab if it accepts feedback, or else for us. */
 export function FeedbackForm() {
   const dispatch = useDispatch();
   const close = () => dispatch({ ui: { dialog: null } });
@@ -16,7 +16,7 @@ export function FeedbackForm() {
   const [site, setSite] = useState<{ capable: boolean; host: string } | null>(null);
   const [isAboutUs, setAboutUs] = useState(true);
   const hasChosen = useRef(false);
-  // the picture's room is kept while the picture is on its way
+  // reserves the picture's space while it is loading
   const [picture, setPicture] = useState<string | null | undefined>(host.phone ? null : undefined);
   const ratio = innerWidth / innerHeight;
 

@@ -36,8 +36,8 @@ const LOOK_MS = 200;
 const isHidden = () => false;
 
 /**
- * Wraps the functions that answer a question, so that a press counts only once the question could be read. The time for reading begins
- * anew whenever the question changes its words.
+ * Wraps the functions that answer a question, so that a press counts only once the user could have read it. The time starts over whenever
+ * the wording changes.
  */
 function useCare(content: unknown) {
   const isMeant = useRef<(pressedAt: number) => boolean>(isHidden);
@@ -51,15 +51,12 @@ function useCare(content: unknown) {
   }, [content]);
   return <Args extends unknown[]>(answer: (...args: Args) => void) =>
     (...args: Args) => {
-      // The time of the press counts, not the time at which a busy page hears of it.
+      // The time of the press counts, not when a busy page receives the event.
       if (isMeant.current(window.event?.timeStamp ?? performance.now())) answer(...args);
     };
 }
 
-/**
- * The question to show. It waits until no text field of the frame is in use: otherwise it would take the keyboard in the middle of a
- * word.
- */
+/** The question to show. It waits while a text field of the frame is in use, so as not to take focus in the middle of a word. */
 function useQuestion<Request extends { id: number }>(read: (state: ChromeState) => Request | null): Request | null {
   const request = useStore(read);
   const getState = useGetState();
@@ -227,7 +224,7 @@ function CertPrompt() {
   );
 }
 
-/** The name of the site that asks. A long name cannot push the part out of sight that its owner has registered. */
+/** The name of the site that asks. A long name can't push the registered domain out of view. */
 function Site({ url }: { url: string }) {
   const name = useSiteName(url);
   return <b>{name ? shortenSite(name) : 'This site'}</b>;

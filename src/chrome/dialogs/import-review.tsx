@@ -26,7 +26,7 @@ const FORMATS: Record<BookmarkFormat, string> = {
   'safari-plist': 'Safari Bookmarks.plist',
   'netscape-html': 'Netscape bookmark HTML',
 };
-/** More new tabs than this would push those that are open out of sight, so their groups arrive closed. */
+/** More new tabs than this would push the open ones out of view, so their groups arrive collapsed. */
 const MOST_SHOWN = 20;
 
 export function BookmarkImportDialog() {
@@ -241,7 +241,7 @@ function FirefoxReview(review: Review<'firefox'>) {
   );
 }
 
-/** What the user has chosen, with counts that leave out pages which are saved or open already. */
+/** The user's selection, with counts that exclude pages that are already saved or open. */
 function useSelection(folders: (ImportFolder | TreeFolder)[], chosen: ReadonlySet<string>) {
   const tabs = useStore((state) => state.tabs);
   const [open] = useState(() => tabs.map(({ url }) => url));
@@ -287,7 +287,7 @@ type ReviewProps = {
   note: string;
   button: string;
   disabled: boolean;
-  /** Takes over what was chosen, and answers what that was. */
+  /** Imports the selection and returns what was imported. */
   onConfirm(): ImportNotice;
 };
 

@@ -16,7 +16,7 @@ const CATEGORIES: Record<BrowserDataCategory, string> = {
 
 const canImportBrowserData = () => useStore((state) => onlyInOrdinaryWindows(state) === null);
 
-/** Reads what the user has picked. Reading may take a moment; meanwhile nothing else can be picked. */
+/** Reads what the user selected. This may take a moment, during which nothing else can be selected. */
 function useImport() {
   const dispatch = useDispatch();
   const [reading, setReading] = useState<string | null>(null);
@@ -55,13 +55,13 @@ const BrowserSourceList = ({ sources, reading, onImport }: SourceListProps) => (
   </ul>
 );
 
-/** What the user has picked last, and which data of that browser's profile have been taken over. */
+/** The user's last selection, and which data of that browser's profile has been imported. */
 type Begun = Pick<BrowserDataSource, 'browser' | 'profile' | 'category'> & { taken: BrowserDataCategory[] };
 
 /**
- * The card for newcomers. It has a place of its own in the sidebar, since it would lie over what one uses in pages. It is offered once, until
- * the user has looked at some data or says no. Whoever has taken one kind of data from a browser, such as bookmarks, is offered the other kinds
- * until the end of this run.
+ * The card for new users. It has its own place in the sidebar, since it would cover what people use in pages. It is offered once, until the
+ * user has looked at some data or declines. After importing one kind of data from a browser, such as bookmarks, the user is offered the
+ * other kinds for the rest of this run.
  */
 export function BrowserDataOnboarding() {
   const isAllowed = canImportBrowserData();
@@ -109,7 +109,7 @@ export function BrowserDataOnboarding() {
 
 type OfferProps = { begun: Begun | null; onPick(source: BrowserDataSource): void; onDismiss(): void };
 
-/** Offers the browsers that have data, or shows nothing when there are none: the settings have a button for files. */
+/** Offers the browsers that have data, or shows nothing if there are none: the settings have a button for files. */
 function Offer({ begun, ...rest }: OfferProps) {
   const { sources } = useBrowserDataSources();
   const offered = begun?.taken.length

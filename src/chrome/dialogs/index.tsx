@@ -6,10 +6,10 @@ import type { ComponentType } from 'react';
 import type { DialogAbout } from '../state/types.ts';
 import { later } from '../ui/later.tsx';
 
-/** `Content` is drawn while the dialog is open. */
+/** `Content` is rendered while the dialog is open. */
 export type DialogRecord = { Content: ComponentType };
 
-/** Later dialogs in this list lie over earlier ones. */
+/** Later dialogs in this list appear over earlier ones. */
 export const DIALOGS: Record<keyof DialogAbout, DialogRecord> & Record<string, DialogRecord> = {
   settings: { Content: later(async () => (await import('./page-dialogs.tsx')).Settings) },
   billing: { Content: later(async () => (await import('./page-dialogs.tsx')).Billing) },

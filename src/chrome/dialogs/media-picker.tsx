@@ -8,12 +8,12 @@ type Device = Pick<MediaDeviceInfo, 'deviceId' | 'kind' | 'label'>;
 type Choices = Record<string, unknown>;
 
 const KINDS = { videoinput: 'Camera', audioinput: 'Microphone', audiooutput: 'Speaker' };
-/** The main process's names for the kinds of devices, in what it says about their use. */
+/** The main process's names for the kinds of devices, as used when it reports their use. */
 const USES = { videoinput: 'video', audioinput: 'audio', audiooutput: 'speaker' };
 const PATIENCE_MS = 3000;
-/** How often the picker looks which devices are in use: pages change to another one within a moment, or keep the one that they have. */
+/** How often the picker checks which devices are in use: pages switch to another one within a moment, or keep the one they have. */
 const LOOK_MS = 1000;
-/** The engine's names for the device that the system prefers. That device also has an entry of its own, so these are left out. */
+/** The engine's names for the system's default device. That device also has its own entry, so these are left out. */
 const STAND_INS = ['', 'default', 'communications'];
 
 export function MediaPicker() {
@@ -80,7 +80,7 @@ function Devices() {
   });
 }
 
-/** The names of the devices of one kind. Each site knows a device by another id, so devices are told apart by their names. */
+/** The names of the devices of one kind. Each site sees a device under a different ID, so devices are identified by name. */
 const namesOf = (devices: Device[], kind: string, label: string): string[] => [
   ...new Set(devices.filter((one) => one.kind === kind).map((one, index) => one.label || `${label} ${index + 1}`)),
 ];

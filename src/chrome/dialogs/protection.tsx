@@ -72,7 +72,7 @@ function Updates() {
   );
 }
 
-/** One switch for everything, the same as in the main menu, and one for the site that is shown. */
+/** One switch for everything, the same as in the main menu, and one for the current site. */
 function AdBlocking() {
   const isOn = useStore(({ config }) => config.adblock);
   const act = useCommand();
@@ -109,7 +109,7 @@ function AdBlocking() {
   );
 }
 
-/** What was blocked in the page of the active tab. */
+/** What was blocked in the active tab's page. */
 function usePageBlocking() {
   const webContentsId = idInUse(useStore((state) => state.activeTabId));
   const [page, setPage] = useState<PageBlocking | null>(null);

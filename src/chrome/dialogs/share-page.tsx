@@ -20,7 +20,7 @@ export function SharePage() {
 function ShareForm({ tabId, webContentsId, ...share }: DialogAbout['chatShareDialog']) {
   const dispatch = useDispatch();
   const getState = useGetState();
-  /** A picture can only be taken of a page that the user sees. */
+  /** Only visible pages can be captured. */
   const isSeen = useStore(
     ({ activeTabId, split }) => tabId === activeTabId || tabId === split?.left || tabId === split?.right,
   );

@@ -22,7 +22,7 @@ const LABELS: Record<string, string> = {
   popups: 'Popups and new windows',
   'automatic-downloads': 'Automatic downloads',
 };
-/** Names of sites that are longer than this are cut: there is no room for more. */
+/** Longer site names are cut off to fit. */
 const LONGEST_NAME = 32;
 const STATES: Record<SitePermState, string> = { allow: 'Allow', ask: 'Ask', block: 'Block' };
 

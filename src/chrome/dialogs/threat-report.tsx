@@ -4,7 +4,7 @@ import { Dialog } from '../ui/overlay/index.ts';
 import { ReportText, useReport } from './report-text.tsx';
 import './dialogs.css';
 
-/** "This is a mistake": what the user says of a page that was blocked, with what was blocked but not the address. */
+/** "This is a mistake": the user's report about a blocked page, with what was blocked but not the address. */
 export function ThreatReport() {
   const report = useStore((state) => state.ui.threatFeedback);
   const dispatch = useDispatch();

@@ -8,7 +8,7 @@ import './tool-servers.css';
 
 type Outcome = { name: string; text: string; isBad?: boolean; isBusy?: boolean };
 
-/** Adds servers of tools for the user's apps: common ones from a list, any other by its address or command. */
+/** Adds tool servers for the user's apps: common ones from a list, any other by its address or command. */
 export function ToolServers() {
   const dispatch = useDispatch();
   const [entries, setEntries] = useState<readonly McpCatalogEntry[]>([]);
@@ -21,7 +21,7 @@ export function ToolServers() {
     look();
   }, []);
   const isBusy = outcome?.isBusy === true;
-  /** The number of the last try. One that was given up may still get an answer, which no longer counts. */
+  /** The number of the last attempt. An abandoned one may still get a response, which no longer counts. */
   const tries = useRef(0);
 
   const add = async (config: McpServerConfig) => {
@@ -32,7 +32,7 @@ export function ToolServers() {
     const added = await ask('mcp-add', config);
     const reached = added?.ok ? await ask('mcp-auth', { name }) : added;
     if (mine !== tries.current) return false;
-    // A server whose program does not start is removed again, since it is of no use. One that asks for a sign-in stays: that can wait.
+    // A server whose program doesn't start is useless and removed again. One that asks for a sign-in stays, since that can wait.
     const stays = reached?.ok === true || (added?.ok === true && config.transport !== 'stdio');
     if (!stays) await ask('mcp-remove', { name });
     look();
@@ -148,7 +148,7 @@ function Entry({ entry: { name, description, config }, isKnown, isBusy, add }: E
 
 const BLANK = /^\$\{(\w+)\}$/;
 
-/** The values that only the user knows: empty variables, and arguments such as "${FOLDER}". */
+/** Values that only the user knows: empty variables, and arguments such as "${FOLDER}". */
 const blanksOf = ({ args = [], env = {} }: McpServerConfig): string[] => [
   ...args.flatMap((argument) => BLANK.exec(argument)?.[1] ?? []),
   ...Object.keys(env).filter((name) => env[name] === ''),
@@ -162,16 +162,16 @@ const filled = (config: McpServerConfig, values: Record<string, string>): McpSer
     Object.fromEntries(Object.entries(config.env).map(([name, value]) => [name, value || values[name]!.trim()])),
 });
 
-/** A name like "NOTION_TOKEN" as people write it. */
+/** A name like "NOTION_TOKEN" in readable words. */
 const wordsOf = (blank: string): string => {
   const words = blank.replaceAll('_', ' ').toLowerCase();
   return words.charAt(0).toUpperCase() + words.slice(1);
 };
 
-/** Parts of a path that say nothing about the program, and so are no name for it. */
+/** Path parts that say nothing about the program, so they make poor names. */
 const DULL = /^(?:index|main|dist|build|src|bin)(?:\.\w+)?$/;
 
-/** The server that the typed text describes, with a name that no other server has. Null for an empty text. */
+/** The server that the typed text describes, with a unique name. Null for empty text. */
 function configOf(text: string, known: string[]): McpServerConfig | null {
   const url = URL.parse(text.trim());
   const [command, ...args] = [...text.matchAll(/"([^"]*)"|'([^']*)'|(\S+)/g)].map(([, a, b, c]) => a ?? b ?? c ?? '');

@@ -10,7 +10,7 @@ import { Menu, type MenuItem, sections } from '../ui/overlay/index.ts';
 export const isOutOfCredit = (account: AccountMenu | null): boolean =>
   !!account?.loggedIn && account.billingState === 'outOfBalance';
 
-/** Who is signed in, what credit is left, and the way to another account. */
+/** Who is signed in, the remaining credit, and a way to switch accounts. */
 export function AccountRow() {
   const account = useStore((state) => state.ui.account);
   const context = useCommandContext();
@@ -24,7 +24,7 @@ export function AccountRow() {
   const toggle = () => {
     if (host.phone) return void host.phone.tell('open-account');
     if (open) return setOpen(false);
-    // The menu opens once the accounts are known: rows that came later would move the others under the pointer.
+    // The menu opens once the accounts are known: rows added later would move the others under the pointer.
     void host
       .ask('accounts-list')
       .then((answer) => setAccounts(answer?.accounts ?? []))

@@ -9,12 +9,12 @@ import { Popup } from '../ui/popup.tsx';
 import { type ActionViewModel, actionViewModels } from './ext-actions.ts';
 import './action-bar.css';
 
-/** The most buttons that stand beside the others. More have a line of their own in the sidebar. */
+/** The most buttons that fit beside the others. More than this get their own line in the sidebar. */
 const MOST_BESIDE = 2;
 
 type Opened = { action: ActionViewModel; button: HTMLElement };
 
-/** Kept between renders: the row around these buttons is drawn anew with each step of a page. */
+/** Memoized, since the row around these buttons renders again at each step of a page. */
 export const ActionBar = memo(function ActionBar() {
   const extensions = useStore((state) => state.extensions);
   const [opened, setOpened] = useState<Opened | null>(null);
@@ -65,7 +65,7 @@ function ActionPopup({ action, button, onClose }: Opened & { onClose(): void }) 
   const tabId = useStore((state) => state.activeTabId);
   const openedAt = useRef(tabId);
   useEffect(() => {
-    if (tabId !== openedAt.current) onClose(); // a link of the popup led to a tab
+    if (tabId !== openedAt.current) onClose(); // a link in the popup opened a tab
   }, [tabId, onClose]);
   return (
     <Popup anchorEl={button} open onClose={onClose} placement="bottom-end" width={380} label={action.title}>
@@ -74,7 +74,7 @@ function ActionPopup({ action, button, onClose }: Opened & { onClose(): void }) 
   );
 }
 
-/** A page like any other, in a process of its own: the frame shares nothing with it. */
+/** A regular page in its own process: the frame shares nothing with it. */
 function ActionPage({ bundleId, popupUrl, title, onClose }: ActionViewModel & { onClose(): void }) {
   const create = useContext(CreateGuest);
   const place = useRef<HTMLDivElement>(null);

@@ -54,7 +54,7 @@ export function BillingRailPill() {
   );
 }
 
-/** Along the window, whose sidebar may be out of sight. Pages, panels and notices keep its height free. */
+/** Along the window, whose sidebar may be hidden. Pages, panels, and notifications leave room for it. */
 export function BillingBar() {
   const open = useOpenBilling();
   const isVisible = useStore(isBarVisible);

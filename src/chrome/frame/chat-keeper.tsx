@@ -24,7 +24,7 @@ const ChatLoader = later(async () => (await import('../content/chat-loader.tsx')
 export function ChatKeeper() {
   const { complete, settled, actions, attempt, activeConversationId } = useChatCompanion();
   const isOpen = useStore(isChatOpen);
-  // In a small sidebar the number of unread messages alone is shown, and comes with the list.
+  // A small sidebar shows only the number of unread messages, which comes with the list.
   const isListShown = useStore(
     (state) =>
       loadsChats(state) &&
@@ -37,10 +37,10 @@ export function ChatKeeper() {
   useOpenChat(isOpen, activeConversationId);
   const isSignedOut = useStore((state) => loadsChats(state) && state.ui.account?.loggedIn === false);
   useEffect(() => {
-    // The list is emptied, since somebody else may sign in next.
+    // Clear the list, since someone else may sign in next.
     if (isSignedOut) updateChatConversationMetadata({ conversations: [], complete: true, loaded: true });
   }, [isSignedOut]);
-  // Until the list is asked for, the one of the last start stands there.
+  // Until the list is requested, the one from the last run is shown.
   const isTime = isAtRest || isMenuOpen || attempt > 0;
   const isWanted = (isListShown && isTime && !isOpen && !settled && !complete) || actions.length > 0;
   return isPageThere && isWanted ? (
@@ -50,7 +50,7 @@ export function ChatKeeper() {
   ) : null;
 }
 
-/** The conversation beside the pages is there again at the next start, and forgotten once the panel is closed. */
+/** The conversation beside the pages is restored on the next start, and forgotten once the panel is closed. */
 function useOpenChat(isOpen: boolean, activeId: string | null): void {
   const dispatch = useDispatch();
   const getState = useGetState();
@@ -73,7 +73,7 @@ function useOpenChat(isOpen: boolean, activeId: string | null): void {
     if (wasOpen.current && !isOpen) {
       leaveChat();
       remember(null);
-      dispatch({ ui: { chatShare: null } }); // nobody expects the draft when the panel next opens
+      dispatch({ ui: { chatShare: null } }); // the draft would be unexpected when the panel next opens
     }
     wasOpen.current = isOpen;
   }, [isOpen, activeId, dispatch, getState]);

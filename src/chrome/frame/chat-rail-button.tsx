@@ -19,7 +19,7 @@ import { useChatBadge } from './chat-section.tsx';
 
 const NEW_CHAT = 'rail-chat:new';
 
-/** The conversations in a menu, where the sidebar has no room for a list. */
+/** The conversations in a menu, for when the sidebar has no room for a list. */
 export function ChatRailButton() {
   const open = useStore(({ ui }) => ui.chatMenu);
   const isPanelOpen = useStore(isChatOpen);

@@ -68,7 +68,7 @@ export function ChatSection() {
   );
 }
 
-/** How many messages wait in all conversations, also in those that are not listed. */
+/** The number of unread messages in all conversations, including unlisted ones. */
 export const useChatBadge = (): number => useStore(({ apps }) => apps.find(({ id }) => id === CHAT_APP_ID)?.badge ?? 0);
 
 function ChatGlyph() {
@@ -113,7 +113,7 @@ function ChatRow({ conversation }: { conversation: ChatConversation }) {
         aria-label={[title, unread && `${unread} unread`, pinned && 'pinned'].filter(Boolean).join(', ')}
         data-tip={`${selected ? 'Close' : 'Open'} ${title}`}
         onMouseDown={(event) => {
-          if (event.button === 0 && event.detail < 2) select(); // the second press of a double click would close the conversation again
+          if (event.button === 0 && event.detail < 2) select(); // the second click of a double-click would close the conversation again
         }}
         onClick={(event) => {
           if (event.detail === 0) select();
@@ -159,7 +159,7 @@ function ChatRow({ conversation }: { conversation: ChatConversation }) {
   );
 }
 
-/** Says why there are no conversations, or why those that are listed may be old. */
+/** Explains why there are no conversations, or why those listed may be outdated. */
 function ListState({ isEmpty }: { isEmpty: boolean }) {
   const companion = useChatCompanion();
   const isOpen = useStore(isChatOpen);

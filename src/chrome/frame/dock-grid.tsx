@@ -34,7 +34,7 @@ export function AppGrid() {
   const select = useCallback(
     (appId: string) => {
       if (host.phone)
-        host.phone.tell('open-app', { appId }); // also for the app in front: the drawer lies over its page
+        host.phone.tell('open-app', { appId }); // also for the active app, since the drawer covers its page
       else change((dock) => selectApp(dock, appId));
     },
     [change],

@@ -7,7 +7,7 @@ export type ActionViewModel = {
   title: string;
   badgeText: string;
   badgeColor: string;
-  /** The path of the icon within the extension; null where it has none. */
+  /** The icon's path within the extension; null if it has none. */
   iconPath: string | null;
   popupUrl: string | null;
 };
@@ -18,7 +18,7 @@ const BADGE_MAX = 4;
 export const resourceUrl = (bundleId: string, path: string | null): string | null =>
   path ? `quib-ext://${bundleId}/${path.replace(/^\/+/, '')}` : null;
 
-/** What an extension has set counts more than its manifest; an empty icon or popup means that it wants none. */
+/** What an extension has set overrides its manifest; an empty icon or popup means that it wants none. */
 export function actionViewModels({ installed, states, manifests }: ExtensionListState): ActionViewModel[] {
   return installed
     .filter(({ enabled }) => enabled)

@@ -11,7 +11,7 @@ import { Surface } from '../ui/surface.tsx';
 import { useActivePdf } from './pdf-tools.tsx';
 import './find-bar.css';
 
-/** The reader has its buttons where the bar would stand. */
+/** The reader's buttons are where the bar would be. */
 const READER_BAR = 42;
 
 function search(text: string, forward: boolean, findNext: boolean): void {
@@ -21,7 +21,7 @@ function search(text: string, forward: boolean, findNext: boolean): void {
 
 const NO_SEARCHES: ReadonlyMap<string | null, string> = new Map();
 
-/** Stands over each page in which somebody searches, and over no other. The words stay for the next time. */
+/** Shown over each page that is being searched, and over no other. The text is kept for the next search. */
 export function FindBar() {
   const open = useStore((state) => state.ui.find);
   const activeTabId = useStore((state) => state.activeTabId);
@@ -63,7 +63,7 @@ export function FindBar() {
 type BarProps = {
   text: string;
   setText(text: string): void;
-  /** True when the bar opens because somebody wants to search, false when they are just back in its tab. */
+  /** True if the bar opens for a new search, false if the user just returned to its tab. */
   asked: RefObject<boolean>;
   field: RefObject<FindField | null>;
   onClose(): void;

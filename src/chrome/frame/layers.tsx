@@ -15,7 +15,7 @@ import { CmdK } from './palette/palette.tsx';
 import { Panels } from './panel.tsx';
 import { ToastLayer } from './toasts.tsx';
 
-/** What opens over the sidebar and the pages. Each part draws nothing until the store opens it. */
+/** What opens over the sidebar and the pages. Each part renders nothing until the store opens it. */
 export function FrameLayers() {
   useEffect(loadWhenIdle, []);
   useEffect(watchModality, []);

@@ -24,14 +24,14 @@ const PAD = 8;
 const BAR = 6;
 const SIDE = 340;
 
-/** The one tool that is docked beside or below the pages. The content card keeps its room free. */
+/** The one tool that is docked beside or below the pages. The content card leaves room for it. */
 export function Panels() {
   const kind = useStore(({ ui }) => ui.panel?.kind);
   const dispatch = useDispatch();
   const panel = panelOf(kind);
   const isUnknown = kind !== undefined && !panel;
   useEffect(() => {
-    if (isUnknown) dispatch({ ui: { panel: null } }); // another version of the program had this panel
+    if (isUnknown) dispatch({ ui: { panel: null } }); // a panel from another version of the program
   }, [isUnknown, dispatch]);
   if (!panel) return null;
   const { Content } = panel;
@@ -141,13 +141,13 @@ function Panel({ panel: { title, places }, children }: { panel: PanelRecord; chi
   );
 }
 
-/** Scrolls all lists to their first row, wherever they stood: a search shows what it finds from the beginning. */
+/** Scrolls all lists to the top, so that a search shows its results from the beginning. */
 function showFirstFound({ target, currentTarget }: FormEvent<HTMLElement>): void {
   if (!(target as Element).closest('.panel-search')) return;
   for (const list of [currentTarget, ...currentTarget.querySelectorAll('.scrolls')]) list.scrollTop = 0;
 }
 
-/** Moves the panel to another edge. A panel that was low below the page would be too narrow to read beside it, so it gets wider. */
+/** Moves the panel to another edge. A panel that was low below the page would be too narrow to read beside it, so it is widened. */
 const turn = (panel: PanelState, pos: PanelPos): PanelState => ({
   ...panel,
   pos,

@@ -11,7 +11,7 @@ export function useActivePdf(): PdfDocument | null {
   return tab ? pdfDocument(tab.url, tab.title, response) : null;
 }
 
-/** For a PDF file, whose built-in viewer has no buttons of its own here. */
+/** For PDF files, whose built-in viewer has no buttons of its own here. */
 export function PdfTools() {
   const pdf = useActivePdf();
   const run = useCommand();

@@ -18,7 +18,7 @@ import './rail.css';
 import { BrandButton, WindowControls } from './title-bar.tsx';
 import { WindowLabel } from './window-label.tsx';
 
-/** The sidebar as a column of icons. Under a top bar it leaves out what stands there. */
+/** The sidebar as a column of icons. Under a top bar, it omits what is shown there. */
 export function Rail({ topMode = false }: { topMode?: boolean }) {
   const apps = useStore((state) => state.apps);
   const side = useStore((state) => state.config.side);

@@ -13,13 +13,13 @@ import { ToolRow, UrlButton } from './tool-row.tsx';
 
 const actions = {} as TabRowActions;
 
-test('a page that loads in the background costs a render of its own row and of nothing else', async () => {
+test('a page loading in the background rerenders only its own row', async () => {
   Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true, vantle: { invoke: async () => null } });
   const app = mkApp(0, 'App', undefined, 'https://app.test/');
   const tabs = [
     mkTab('https://app.test/', app.id),
     ...Array.from({ length: 20 }, (_, index) => mkTab(`https://site.test/${index}`)),
-  ].map((tab) => ({ ...tab, loading: false })); // one that loads waits to look busy, perhaps for longer than the test
+  ].map((tab) => ({ ...tab, loading: false })); // a loading tab looks busy after a delay, perhaps longer than the test
   const store = createChromeStore({ ...initialState, tabs, apps: [app], activeTabId: tabs[1]!.id });
   const rendered = new Set<string>();
   const parts = { address: <UrlButton />, tools: <ToolRow />, dock: <AppGrid />, list: <TabList /> };

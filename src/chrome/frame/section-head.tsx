@@ -5,21 +5,21 @@ import { IconButton } from '../ui/icon-button.tsx';
 type SectionHeadProps = {
   icon: ReactNode;
   title: string;
-  /** Shown on the title, which then also answers a double click. */
+  /** The title's tooltip; the title then also responds to double-clicks. */
   titleTip?: string;
   onTitleDoubleClick?(): void;
   collapsed: boolean;
   count: number;
   load?: string;
   addLabel: string;
-  /** Folds the section, or unfolds it. */
+  /** Collapses or expands the section. */
   onToggle(): void;
   onAdd(): void;
   onMenu(x: number, y: number): void;
   onPointerDown?(event: PointerEvent): void;
 };
 
-/** A primary press toggles at once, like everything in the sidebar; the keyboard's press arrives as a click without a count. */
+/** A primary press toggles immediately, like everything in the sidebar; a key press arrives as a click without a count. */
 export function SectionHead({
   icon,
   title,

@@ -78,7 +78,7 @@ const FullSidebar = ({ side }: { side: 'left' | 'right' }) => (
   </>
 );
 
-/** Shown once there is nothing more urgent to draw. */
+/** Shown once there is nothing more urgent to render. */
 function ImportOffer() {
   const [isIdle, setIdle] = useState(false);
   useEffect(() => {
@@ -92,7 +92,7 @@ function ImportOffer() {
   ) : null;
 }
 
-/** Everything that the sidebar has room for in its full form, which is also a phone's drawer. `children` stand below the lists. */
+/** Everything in the full sidebar, which is also the drawer on phones. `children` go below the lists. */
 export function SidebarBody({ children }: { children?: ReactNode }) {
   const lists = useRef<HTMLDivElement>(null);
   useScrollPlace('sb-scroll', lists);
@@ -118,7 +118,7 @@ export function SidebarBody({ children }: { children?: ReactNode }) {
   );
 }
 
-/** Opens the menu of what has the focus, in its place: the keyboard's way to a right click. */
+/** Opens the focused element's menu at its position, as a right-click would. */
 function openMenuByKey(event: KeyboardEvent<HTMLElement>): void {
   if (event.key !== 'ContextMenu' && !(event.key === 'F10' && event.shiftKey)) return;
   event.preventDefault();
@@ -198,7 +198,7 @@ function ResizeHandle({ side }: { side: 'left' | 'right' }) {
   );
 }
 
-/** Keeps the keyboard in the sidebar when that changes its form: the button of the same name gets it, or else the page. */
+/** Keeps focus in the sidebar when its form changes: the button with the same name gets it, or else the page. */
 function useFocusThroughForms(mode: SidebarMode): void {
   const last = useRef(mode);
   const focused = useRef<Element | null>(null);
@@ -217,8 +217,8 @@ function useFocusThroughForms(mode: SidebarMode): void {
 const clampWidth = (width: number) => Math.round(Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, width)));
 
 /**
- * True while the window still learns at its start which sections are folded and the like. These changes are shown at once: rows must
- * not move under a press.
+ * True while the starting window still learns which sections are collapsed and the like. These changes aren't animated, since rows must not
+ * move under a click.
  */
 function useBooting(): boolean {
   const [booting, setBooting] = useState(true);

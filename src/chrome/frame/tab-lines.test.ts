@@ -19,7 +19,7 @@ const middle = (lines: ReturnType<typeof linesOf>, key: string) => {
   return line.top + line.height / 2;
 };
 
-test('sections follow the order of the groups; closed ones show only their head', () => {
+test('sections follow the order of the groups, and collapsed ones show only their header', () => {
   expect(linesOf({ collapsed: ['g1'] }).map(({ key }) => key)).toEqual([
     'head:g2',
     'tab:d',
@@ -36,8 +36,8 @@ test.each([
   ['the upper half of a row', 'tab:b', -4, { group: 'g1', beforeId: 'b' }],
   ['the lower half of a row', 'tab:a', 4, { group: 'g1', beforeId: 'b' }],
   ["the lower half of a section's last row stays in the section", 'tab:b', 4, { group: 'g1', beforeId: 'c' }],
-  ['a head', 'head:g2', 0, { group: 'g2', beforeId: null }],
-  ['the head of the loose tabs', 'head:ungrouped', 0, { group: null, beforeId: null }],
+  ['a header', 'head:g2', 0, { group: 'g2', beforeId: null }],
+  ['the header of the ungrouped tabs', 'head:ungrouped', 0, { group: null, beforeId: null }],
   ['the "New tab" of a group', 'new:g1', 0, { group: 'g1', beforeId: null }],
   ['below everything', 'new:ungrouped', 0, { group: null, beforeId: null }],
 ])('a drop on %s', (_, key, by, target) => {
@@ -45,7 +45,7 @@ test.each([
   expect(dropAt(lines, 'x', 0.5, middle(lines, key) + by).target).toEqual(target);
 });
 
-test('the gap keeps its place under a pointer that rests, in rows and in tiles', () => {
+test('the drop gap stays put while the pointer does not move, in rows and in tiles', () => {
   for (const mode of ['large', 'icons'] as const) {
     const first = linesOf({ mode });
     const y = middle(first, mode === 'large' ? 'tab:b' : 'tiles:g1:0') - 4;

@@ -8,7 +8,7 @@ import { sectionsInOrder } from '../state/tab-order.ts';
 import { type DropTarget, dropTargetAt } from '../ui/drag.ts';
 import type { TransitionRow } from '../ui/transitions.tsx';
 
-/** An id that stands for the dragged tab in the place where the tab would land. */
+/** An ID that marks where the dragged tab would land. */
 export const SLOT = '';
 export const TILE_COLUMNS = 4;
 
@@ -116,11 +116,11 @@ export const linesHeight = (lines: Line[]): number => {
 
 export type Drop = { target: DropTarget; head: TabSection | null };
 
-/** Where the dragged tab would land when dropped at this point of the list; `x` runs from 0 to 1 over its width. */
+/** Where the dragged tab would land if dropped at this point of the list; `x` runs from 0 to 1 across its width. */
 export function dropAt(lines: Line[], dragged: string, x: number, y: number): Drop {
   const under = lines.find((line) => y >= line.top && y <= line.top + line.height);
   if (under?.kind === 'head') return { target: { group: groupOf(under), beforeId: null }, head: under.section };
-  // Each group ends with its "New tab", which is all that an empty one shows.
+  // Each group ends with its "New tab" row, the only one in an empty group.
   if (under?.kind === 'new') return { target: { group: groupOf(under), beforeId: null }, head: null };
   if (under?.kind === 'tabs' && under.section.mode === 'icons')
     return { target: besideTile(lines, under, dragged, x), head: null };

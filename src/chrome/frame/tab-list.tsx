@@ -21,7 +21,7 @@ import { memoryOf, useArrowKeys, useFollowActive, useLoads, useVisibleLines, use
 
 const TOUCH_MENU_GUARD_MS = 700;
 
-/** Renders when tabs come, go or move, not when their pages say something new. */
+/** Renders when tabs are added, removed, or moved, not when their pages change. */
 function sameStructure(a: ChromeTab[], b: ChromeTab[]): boolean {
   return (
     a === b ||

@@ -19,7 +19,7 @@ import { TileIcon } from '../ui/tile-icon.tsx';
 import { useBusy } from '../ui/use-busy.ts';
 import { useDock } from '../ui/use-dock.ts';
 
-/** What the list does for its rows; one stable record, so that a row renders only for its own tab. */
+/** What the list does for its rows. A stable record, so that a row renders only for its own tab. */
 export type TabRowActions = {
   press(event: PointerEvent<HTMLElement>, tabId: string): void;
   menu(tabId: string, x: number, y: number): void;
@@ -37,7 +37,7 @@ type TabRowProps = {
 
 export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, motion = '' }: TabRowProps) {
   const current = useTab(tabId);
-  /** A closed tab keeps its looks while it goes. */
+  /** A closed tab keeps its looks while it disappears. */
   const last = useRef(current);
   if (current) last.current = current;
   const tab = last.current;
@@ -46,7 +46,7 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
   const isMenuOpen = useStore(({ ui }) => ui.contextMenu?.targetId === tabId);
   const change = useDock();
   const [hovered, setHovered] = useState(false);
-  /** Whether the press is a finger's. A finger selects the tab when it goes up, if it neither dragged nor held. */
+  /** Whether this is a touch. A finger selects the tab when it lifts, if it neither dragged nor held. */
   const touch = useRef(false);
   if (!tab) return null;
 
@@ -126,10 +126,7 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
   );
 });
 
-/**
- * The buttons on a row. They are only for the pointer, which sees them on the row it is over; the keyboard has the same in the row's
- * menu.
- */
+/** The buttons on a row. They are only for the pointer and appear on hover; the keyboard has the same actions in the row's menu. */
 function TabActions({ tab }: { tab: ChromeTab }) {
   const transferable = useStore((state) => !state.privateWindow && !state.profile);
   const change = useDock();
@@ -185,9 +182,7 @@ export function TabIcon({ tab }: { tab: ChromeTab }) {
   );
 }
 
-/**
- * The handle by which a tab is dragged to another window. It uses the system's drag and drop, the only one that reaches other windows.
- */
+/** The handle for dragging a tab to another window. It uses the system's drag and drop, the only one that reaches other windows. */
 function WindowHandle({ tabId }: { tabId: string }) {
   const start = (event: DragEvent) => {
     event.stopPropagation();

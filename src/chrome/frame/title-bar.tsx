@@ -12,7 +12,7 @@ export function openQuibMenu(dispatch: Dispatch, isOpen: boolean): void {
   dispatch({ ui: { quibMenu: !isOpen } });
 }
 
-/** The row that moves the window and carries the window's buttons at its outer edge, since the window has no frame of the system's. */
+/** The row that moves the window and holds the window buttons at its outer edge, since the window has no system frame. */
 export function TitleBar() {
   const side = useStore(effectiveSide);
   return (

@@ -26,7 +26,7 @@ export function ToastLayer() {
   const toasts = useStore((state) => state.toasts);
   const isListed = useStore(({ ui, privateWindow }) => ui.panel?.kind === 'downloads' && !privateWindow);
   const shown = useMemo(
-    () => (isListed ? dismissToast(toasts, DOWNLOADS_TOAST_ID) : toasts), // the notice would cover what the panel says
+    () => (isListed ? dismissToast(toasts, DOWNLOADS_TOAST_ID) : toasts), // the toast would cover what the panel shows
     [toasts, isListed],
   );
   const rows = useListTransition(shown);
@@ -48,7 +48,7 @@ function ToastCard({ item: toast, cls }: TransitionRow<Toast>) {
       host.desktop?.bridge.installUpdate().catch(() => {});
     else if (!runLocalToastAction(toast.id, actionId)) {
       host.desktop?.tell('toast-action', { id: toast.id, actionId });
-      // A notice goes once it is answered, whoever sent it. The notice of downloads stays: a file can be opened and then shown in its
+      // A toast closes once it is answered, no matter what sent it. The downloads toast stays: a file can be opened and then shown in its
       // folder.
       if (!downloads.some(({ actions = [] }) => actions.some(({ id }) => id === actionId)))
         dispatch(({ toasts }) => ({ toasts: dismissToast(toasts, toast.id) }));
@@ -112,10 +112,7 @@ function Actions({ actions = [], onAct }: { actions?: ToastAction[]; onAct(id: s
   );
 }
 
-/**
- * Dismisses a notice after a while. The time runs only while nobody reads the card, and begins anew for whoever looks at it or has the
- * focus in it.
- */
+/** Dismisses a toast after a while. The timer stops while the card is hovered or focused, and then starts over. */
 function useDismissTimer(toast: Toast, leaving: boolean, dismiss: () => void) {
   const { lifetime, durationMs = DEFAULT_MS } = toast;
   const latest = useRef(dismiss);

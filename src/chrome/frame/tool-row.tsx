@@ -36,7 +36,7 @@ import { PdfTools, useActivePdf } from './pdf-tools.tsx';
 
 const PROMPT = 'Search or enter a URL';
 
-/** Where the active tab is. There is no editable field here: a press opens the palette. */
+/** Shows where the active tab is. It isn't an editable field: a click opens the palette. */
 export function UrlButton() {
   const tab = useTab(useStore((state) => state.activeTabId));
   const shownPdf = useActivePdf();

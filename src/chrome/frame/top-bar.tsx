@@ -28,9 +28,9 @@ import { BrandButton, WindowControls } from './title-bar.tsx';
 import { ToolRow, UrlButton } from './tool-row.tsx';
 import './top-bar.css';
 
-/** The distance from one tab of the strip to the next. */
+/** The distance from one tab in the strip to the next. */
 const TAB = 170;
-/** How many tabs are drawn on each side of those in sight. */
+/** How many tabs are drawn on each side of the visible ones. */
 const SPARE = 5;
 
 type TopBarProps = {
@@ -147,7 +147,7 @@ const StripTab = memo(function StripTab({ tab: given }: { tab: ChromeTab }) {
   );
 });
 
-/** `hasArrows`: they leave the tabs less room, and come only once it is known that the tabs need more. */
+/** `hasArrows`: the arrows take space from the tabs, and appear only once the tabs are known not to fit. */
 function useFollowActive(strip: RefObject<HTMLElement | null>, tabs: ChromeTab[], hasArrows: boolean): void {
   const activeTabId = useStore((state) => state.activeTabId);
   const hadArrows = useRef(hasArrows);
@@ -244,7 +244,7 @@ export function useStripOverflow(strip: RefObject<HTMLElement | null>, dependenc
     measure();
     let width = box.clientWidth;
     const observer = new ResizeObserver(() => {
-      // When the strip gets less room, an active tab that was in sight stays in sight.
+      // When the strip shrinks, an active tab that was visible stays visible.
       const active = box.querySelector('.active');
       const at = active ? active.getBoundingClientRect().left - box.getBoundingClientRect().left : -1;
       if (at >= 0 && at < width) active?.scrollIntoView({ block: 'nearest', inline: 'nearest' });

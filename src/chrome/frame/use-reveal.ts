@@ -6,24 +6,21 @@ import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { holdsPanelOpen, leftIntoDragRegion, toCssPoint } from '../ui/drag-region-hover.ts';
 import { useSlideFlag } from '../ui/transitions.tsx';
 
-/**
- * The width of the strips at the window's edges, as in the style. A page's scroll bar lies there too, and most of it must stay the
- * page's.
- */
+/** The width of the strips at the window's edges, as in the CSS. A page's scroll bar is there too, and most of it must remain usable. */
 const EDGE_ZONE = 3;
-/** The room around the panel, which lies a little inside the window. */
+/** Space around the panel, which is slightly inside the window. */
 const MARGIN = 10;
 const HIDE_DELAY_MS = 350;
 const CURSOR_POLL_MS = 150;
 const CURSOR_POLL_MAX_MS = 600;
 
-/** What keeps the sidebar in sight: an open menu or popover that hangs on it, and a tab that is dragged. */
+/** What keeps the sidebar visible: an open menu or popover anchored to it, and a tab being dragged. */
 const HOLDS = '.ov-catch:not([data-closed]), .drag-sheet';
 
 export function useReveal() {
   const floating = useStore(isSidebarFloating);
   const topMode = useStore((state) => state.config.mode === 'top');
-  /** Whether a menu or popover is open that hangs on one of the sidebar's buttons. Keys open these as well. */
+  /** Whether a menu or popover anchored to one of the sidebar's buttons is open. Shortcuts open these too. */
   const isAnchor = useStore(({ ui }) => ui.quibMenu !== false || !!ui.protection || !!ui.favoritePicker);
   const fullscreen = useStore((state) => state.ui.fullscreen);
   const dispatch = useDispatch();
@@ -32,7 +29,7 @@ export function useReveal() {
   const revealed = !floating || hovered || isAnchor;
   const sliding = useSlideFlag(revealed);
   const hideTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  /** Set while a tab is dragged to another window. */
+  /** Set while dragging a tab to another window. */
   const dragging = useRef(false);
 
   const keep = useCallback(() => {
@@ -44,7 +41,7 @@ export function useReveal() {
     const look = () => {
       const held = dragging.current || document.querySelector(HOLDS) !== null;
       if (held || wasHeld) {
-        wasHeld = held; // after a hold the pointer gets time to say that it is over the sidebar
+        wasHeld = held; // after a hold, the pointer gets time to report that it is over the sidebar
         hideTimer.current = setTimeout(look, HIDE_DELAY_MS);
         return;
       }
@@ -78,7 +75,7 @@ export function useReveal() {
   };
   const leave = (event: PointerEvent<HTMLElement>) => {
     keep();
-    // Parts that move the window give the page no events: the pointer may well be over the sidebar still.
+    // Window drag regions send the page no events: the pointer may still be over the sidebar.
     if (floating && leftIntoDragRegion(event.currentTarget.getBoundingClientRect(), event.clientX, event.clientY))
       return;
     hideSoon();
@@ -95,7 +92,7 @@ export function useReveal() {
   }, []);
   useEffect(() => {
     if (!floating || !hovered || sliding) return;
-    // Under a menu, over a part that moves the window and during a drag, the sidebar is not told that the pointer has left it.
+    // Under a menu, over a window drag region, and during a drag, the sidebar gets no event when the pointer leaves it.
     const look = ({ clientX, clientY }: globalThis.PointerEvent) => {
       if (!hideTimer.current && !isOver(clientX, clientY)) hideSoon();
     };
@@ -114,7 +111,7 @@ export function useReveal() {
     async function poll() {
       const point = toCssPoint(await host.desktop?.ask('cursor-point'), innerWidth, innerHeight);
       if (stopped) return;
-      if (!point) return; // not every desktop tells where the pointer is
+      if (!point) return; // not every desktop reports where the pointer is
       if (isOver(point.x, point.y)) keep();
       else if (!hideTimer.current) hideSoon();
       delay = Math.min(delay * 1.6, CURSOR_POLL_MAX_MS);

@@ -11,13 +11,13 @@ export type TabDrag = { tabId: string; target: DropTarget | null };
 
 type Options = {
   list: RefObject<HTMLElement | null>;
-  /** The list as it is drawn now. */
+  /** The list as currently drawn. */
   lines: RefObject<Line[]>;
   expand(sectionKey: string): void;
   openMenu(tabId: string, x: number, y: number, touch: boolean): void;
 };
 
-/** A tab dragged through the list: the others make room, the list scrolls at its ends, closed sections open. */
+/** Drags a tab through the list: others make room, the list scrolls at its ends, collapsed sections open. */
 export function useTabDrag({ list, lines, expand, openMenu }: Options) {
   const [drag, setDrag] = useState<TabDrag | null>(null);
   const change = useDock();

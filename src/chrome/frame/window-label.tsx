@@ -4,8 +4,8 @@ import { useStore } from '../state/store-context.ts';
 import './window-label.css';
 
 /**
- * Names the account of a window, unless it is the first account's. The label stands in the sidebar. Where the sidebar comes and goes,
- * a corner of the page shows the label, and presses there still reach the page.
+ * Names the window's account, unless it is the first one. The label is in the sidebar. If the sidebar hides itself, the label is in a
+ * corner of the page, where clicks still reach the page.
  */
 export function WindowLabel({ place }: { place: 'sidebar' | 'corner' }) {
   const isFloating = useStore(isSidebarFloating);

@@ -2,7 +2,7 @@ import { host } from '#host';
 import { expect, test } from 'vitest';
 import { host as phone } from './phone/index.ts';
 
-test('the build decides who the host is, and what only one has does not compile before somebody looked', () => {
+test('the host is chosen at build time, and host-specific calls do not compile without a check', () => {
   expect([host.phone, phone.desktop]).toEqual([null, null]);
   const unseen = () => [
     // @ts-expect-error a phone's app keeps no pictures of the frame

@@ -9,28 +9,28 @@ import type { mobileHistory, mobileRecentlyClosed } from './phone/pushed-lists.t
 import type { VantleBridge } from './vantle.ts';
 
 export type Host = Asking<CommonCommand> & {
-  /** How much of the browsing history the host has room for, in characters. */
+  /** How much browsing history the host can store, in characters. */
   readonly historySize: number;
-  /** Everything else that the host tells and answers. A phone's app has a part of that. */
+  /** Everything else that the host reports and answers. A phone's app supports part of it. */
   readonly bridge: Partial<VantleBridge> & Pick<VantleBridge, 'invoke'>;
 } & ({ readonly desktop: Desktop; readonly phone: null } | { readonly desktop: null; readonly phone: Phone });
 
 export type Desktop = Asking<Exclude<VantleCommand, PhoneCommand>> & { readonly bridge: VantleBridge };
 export type Phone = Asking<PhoneCommand> & {
-  /** What the phone's app knows of visited pages and closed tabs. */
+  /** What the phone's app knows about visited pages and closed tabs. */
   readonly history: typeof mobileHistory;
   readonly recentlyClosed: typeof mobileRecentlyClosed;
 };
 
 export type Asking<Command extends VantleCommand> = {
-  /** The answer to a command. Null when the command failed, or when nobody has an answer. */
+  /** The result of a command. Null if it failed or nothing handles it. */
   ask<Name extends Command>(command: Name, ...args: CommandArguments<Name>): Promise<CommandAnswer<Name> | null>;
-  /** For commands whose answer nobody reads. Never rejects. */
+  /** For commands whose result isn't needed. Never rejects. */
   tell<Name extends Command>(command: Name, ...args: CommandArguments<Name>): Promise<void>;
 };
 
 type PhoneCommand = keyof (typeof phoneBridge)['commands'] | 'open-account' | 'open-billing';
-/** What the main process and a phone's app both carry out. */
+/** Commands of both the main process and a phone's app. */
 type CommonCommand =
   | 'accounts-add'
   | 'accounts-list'

@@ -12,7 +12,7 @@ import type { ToldState } from '../../shared/bridge/shell.ts';
 type Listen<Payload extends readonly unknown[]> = (listener: (...payload: Payload) => void) => () => void;
 type Ask<Route extends BridgeRoute> = (...request: RouteArguments<Route>) => Promise<RouteAnswer<Route>>;
 
-/** Each event that the main process may send has its listener: "vantle:new-tab" is heard with `onNewTab`. */
+/** Each event that the main process can send has its own listener: "vantle:new-tab" has `onNewTab`. */
 export type BridgeEvents = {
   [Channel in Exclude<BridgeEventChannel, OwnName> as `on${Pascal<Channel>}`]: Listen<EventPayload<Channel>>;
 };
@@ -25,8 +25,8 @@ type Pascal<Text extends string> = Text extends `vantle:${infer Rest}`
 
 export type VantleBridge = BridgeEvents & {
   /**
-   * Rejects with the main process's message. Callers that only act may ignore the answer, but must catch. Null instead of an
-   * answer: nobody in this build has one.
+   * Rejects with the main process's message. Callers may ignore the result, but must catch. Null instead of a result: nothing in this build
+   * handles the command.
    */
   invoke<Command extends VantleCommand>(
     command: Command,
@@ -72,7 +72,7 @@ declare global {
   var vantle: VantleBridge;
 }
 
-/** For commands whose answer nobody reads. Never rejects. */
+/** For commands whose result isn't needed. Never rejects. */
 export async function tell<Command extends VantleCommand>(
   command: Command,
   ...args: CommandArguments<Command>
@@ -82,7 +82,7 @@ export async function tell<Command extends VantleCommand>(
     .catch((error) => console.warn(`${command}: ${error instanceof Error ? error.message : error}`));
 }
 
-/** The answer, or null when the main process failed or is not there. For acting without reading the answer use `tell`. */
+/** The result, or null if the main process failed or isn't there. If you don't need the result, use `tell`. */
 export async function ask<Command extends VantleCommand>(
   command: Command,
   ...args: CommandArguments<Command>

@@ -4,7 +4,7 @@ import { tell } from './bridge.ts';
 import { type Glyph, glyph, label, make, type View } from './elements.ts';
 import { activeTab } from './state.ts';
 
-/** The address as the engine writes it. */
+/** The address as the engine normalizes it. */
 export const normalUrl = (url = ''): string => URL.parse(url)?.href ?? url;
 
 export function makeAddress(): View<void> {

@@ -10,17 +10,17 @@ type Named<Prefix extends string> = Extract<keyof OlderChromeApi, `${Prefix}${st
 type Listener = Named<'on'>;
 type Action = Exclude<keyof OlderChromeApi, Listener | '__state'>;
 
-/** Asks the host for something. Nobody waits for an answer: what comes of the request arrives as news. */
+/** Sends a request to the host. There is no response to wait for: the results arrive as events. */
 export function tell<Name extends Action>(name: Name, ...given: Parameters<OlderChromeApi[Name]>): void {
   const act = globalThis.browser?.[name] as ((...given: unknown[]) => Promise<unknown> | void) | undefined;
-  act?.(...given)?.catch(() => {}); // a host need not answer every channel
+  act?.(...given)?.catch(() => {}); // a host need not support every channel
 }
 
 export function hear<Name extends Listener>(name: Name, ...given: Parameters<OlderChromeApi[Name]>): void {
   (globalThis.browser?.[name] as ((...given: unknown[]) => void) | undefined)?.(...given);
 }
 
-/** Where an element stands in the window, for what the host opens beside it. */
+/** An element's position in the window, for what the host opens beside it. */
 export function anchorOf(element: Element) {
   const { left, right, bottom } = element.getBoundingClientRect();
   return {

@@ -6,13 +6,13 @@ import { glyph, iconButton, label, make, type View } from './elements.ts';
 import { activeTab, selectedApp } from './state.ts';
 
 const HOLD_MS = 450;
-/** Marks the buttons that open a menu. A press anywhere else closes the menu. */
+/** Marks the buttons that open a menu. A click anywhere else closes the menu. */
 export const KEEPS_MENU = 'keeps-menu';
 
 const platform = document.documentElement.dataset.platform;
 export const isMac = platform === 'darwin';
 
-/** The window's buttons. On Linux there are none here, since the desktop draws its own. */
+/** The window's buttons. There are none here on Linux, where the desktop draws its own. */
 export function windowButtons(): HTMLElement[] {
   const act = (action: string) => () => tell('action', action);
   if (isMac) {
@@ -47,7 +47,7 @@ export function brandMark(text: string): HTMLElement {
   return label(mark, text);
 }
 
-/** The buttons for back and forward. Held down, each opens the list of pages in its direction. */
+/** The back and forward buttons. Holding one down opens the list of pages in its direction. */
 export function historyButtons(): View<void>[] {
   return (['back', 'forward'] as const).map((dir) => {
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -98,7 +98,7 @@ export function devicesButton(): HTMLElement {
   return button;
 }
 
-/** The buttons for camera, microphone and speaker. Each shows only while something uses its kind of device. */
+/** The camera, microphone, and speaker buttons. Each is visible only while something uses that kind of device. */
 export function mediaButtons(): HTMLElement[] {
   const kinds = [
     ['video', 'camera', 'videoinput'],

@@ -116,14 +116,14 @@ const contains = ({ left, right, top, bottom }: DOMRect, x: number, y: number) =
 
 const middleOf = ({ top, bottom }: { top: number; bottom: number }) => (top + bottom) / 2;
 
-/** The place where an item belongs, also while it still glides there. */
+/** Where an item belongs, even while it is still sliding there. */
 function boxOf(item: HTMLElement) {
   const list = item.parentElement!.getBoundingClientRect();
   const [left, top] = [list.left + item.offsetLeft, list.top + item.offsetTop];
   return { left, top, right: left + item.offsetWidth, bottom: top + item.offsetHeight };
 }
 
-/** Puts the dragged item into its new place. The other items glide to theirs. */
+/** Moves the dragged item to its new place. The other items slide to theirs. */
 function place(item: HTMLElement, before: Element | null): void {
   if (item === before || item.nextElementSibling === before) return;
   const list = item.parentElement!;
@@ -137,6 +137,6 @@ function place(item: HTMLElement, before: Element | null): void {
     other.style.transition = 'none';
     other.style.translate = `${from[index]!.left - left}px ${from[index]!.top - top}px`;
   });
-  void list.offsetWidth; // the glide starts from the old place
+  void list.offsetWidth; // the slide starts from the old place
   for (const { style } of others) style.transition = style.translate = '';
 }

@@ -38,14 +38,14 @@ export type Glyph = keyof typeof GLYPHS;
 export function glyph(name: Glyph): SVGElement {
   const [picture, path] = ['svg', 'path'].map((tag) => document.createElementNS('http://www.w3.org/2000/svg', tag));
   path!.setAttribute('d', GLYPHS[name]);
-  picture!.setAttribute('class', 'lucide'); // so that the frame's styles give its lines their weight
+  picture!.setAttribute('class', 'lucide'); // so that the frame's styles set its line width
   picture!.setAttribute('viewBox', '0 0 24 24');
   picture!.ariaHidden = 'true';
   picture!.append(path!);
   return picture as SVGElement;
 }
 
-/** Names an element for the tooltip and for those who don't see the element. */
+/** Names an element for its tooltip and for screen readers. */
 export function label<Labelled extends HTMLElement>(element: Labelled, text: string): Labelled {
   element.ariaLabel = text;
   element.dataset.tip = text;
@@ -55,10 +55,7 @@ export function label<Labelled extends HTMLElement>(element: Labelled, text: str
 export const iconButton = (text: string, icon: Glyph, onclick: (event: MouseEvent) => void, className = '') =>
   label(make('button', { type: 'button', className: `icon-button ${className}`, onclick }, glyph(icon)), text);
 
-/**
- * Shows a picture, which is loaded only when its address has changed. `otherwise` makes what stands there when the picture cannot be
- * shown.
- */
+/** Shows a picture, which is loaded only if its address has changed. `otherwise` creates what replaces a picture that can't be shown. */
 export function showPicture(place: HTMLElement, address: string | undefined, otherwise: () => Node): void {
   const before = place.dataset.picture;
   if (address && address === before) return;
@@ -72,16 +69,13 @@ export function showPicture(place: HTMLElement, address: string | undefined, oth
 export type View<Item> = { element: HTMLElement; show(item: Item): void };
 
 export type ListOptions = {
-  /** An element that always stands at the end of the list. */
+  /** An element that always stays at the end of the list. */
   last?: Element;
   enters?(element: HTMLElement): void;
   leaves?(element: HTMLElement): void;
 };
 
-/**
- * Keeps a list's elements by their keys, so that the same item keeps its element. An element that is marked as "leaving" does not
- * count any more.
- */
+/** Keeps a list's elements by key, so that the same item keeps its element. An element marked as "leaving" no longer counts. */
 export function keyed<Item>(
   list: HTMLElement,
   keyOf: (item: Item) => string | number,

@@ -8,7 +8,7 @@ import { KEEPS_MENU } from './controls.ts';
 const RETURN_MS = 80;
 const TOOLTIP_MS = 450;
 
-/** Gives the keyboard back after a click: a click in the sidebar is no reason to stop typing in the page beside it. */
+/** Returns focus after a click: clicking in the sidebar shouldn't interrupt typing in the page beside it. */
 export function returnFocus(): void {
   const look = () => {
     const takesText = document.activeElement?.matches('input, textarea, select, [contenteditable]');

@@ -47,7 +47,7 @@ hear('onUpdateStatus', ({ status }) => {
 hear('onDockApps', (apps) => update({ apps: apps.toSorted((a, b) => orderOf(a) - orderOf(b)) }));
 hear('onTabs', (tabs) => {
   const app = tabs.find(({ active }) => active)?.app ?? null;
-  // Whichever way another app came to the front, its tabs are shown. News of the same app leave the app that the user has picked.
+  // When another app becomes active, no matter how, its tabs are shown. Updates for the same app keep the one that the user picked.
   const isNew = app !== state.lastActive;
   update({ tabs, lastActive: app, ...(isNew && app !== null && { picked: app }) });
 });

@@ -89,7 +89,7 @@ function makeTabList() {
         shown = selected;
         rows.clear();
         list.classList.remove('fades');
-        if (!state.isFirst) void list.offsetWidth, list.classList.add('fades'); // the layout is read so that the animation starts anew
+        if (!state.isFirst) void list.offsetWidth, list.classList.add('fades'); // reading the layout restarts the animation
       }
       showPicture(icon, app?.icon, () => glyph('globe'));
       name.textContent = app?.title || selected || '';
@@ -100,7 +100,7 @@ function makeTabList() {
   };
 }
 
-/** The host makes the view wider; the page only says how wide. */
+/** The host resizes the view; the page only reports the width. */
 function makeHandle(): HTMLElement {
   const handle = label(make('div', { className: 'handle', role: 'separator' }), 'Drag to resize');
   handle.onpointerdown = ({ button, pointerId, screenX: start }) => {

@@ -1,16 +1,16 @@
 import type { SidebarApp, SidebarTab } from '../../shared/older-chrome-api.ts';
 
 export const state = {
-  /** The apps in the order of the dock. */
+  /** The apps in dock order. */
   apps: [] as SidebarApp[],
   tabs: [] as SidebarTab[],
-  /** The app that was chosen last, by the user or by a page that came to the front. */
+  /** The app that was chosen last, by the user or by a page that became active. */
   picked: null as string | null,
-  /** The app of the tab that was in front at the last news. */
+  /** The app of the tab that was active at the last update. */
   lastActive: null as string | null,
   side: 'left' as 'left' | 'right',
   offsetX: 0,
-  /** True until the first news: what is there from the start does not slide into place. */
+  /** True until the first update: what exists from the start doesn't slide in. */
   isFirst: true,
   isDragging: false,
 };
@@ -18,7 +18,7 @@ export const state = {
 let draw = () => {};
 export const onChange = (run: () => void): void => void (draw = run);
 
-/** Changes the state and draws it. During a drag the change is only noted, and drawn at the end. */
+/** Changes the state and draws it. During a drag, the change is only recorded, and drawn at the end. */
 export function update(change: Partial<typeof state>): void {
   Object.assign(state, change);
   if (!state.isDragging) draw();

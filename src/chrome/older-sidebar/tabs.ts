@@ -48,7 +48,7 @@ const UNMEASURED = 44;
 
 const heightOf = (row: HTMLElement) => `${row.offsetHeight || UNMEASURED}px`;
 
-/** Lets a new row in: first its room opens, then the row slides in. */
+/** Animates a new row: first its space opens, then the row slides in. */
 export function rowEnters(row: HTMLElement): void {
   const height = heightOf(row);
   const aside = { opacity: 0, translate: '14px' };
@@ -76,5 +76,5 @@ export function rowLeaves(row: HTMLElement): void {
     ],
     { duration: EXIT_MS, easing: 'ease-out', fill: 'forwards' },
   ).onfinish = () => row.remove();
-  setTimeout(() => row.remove(), EXIT_AT_MOST_MS); // animations of a hidden page stand still
+  setTimeout(() => row.remove(), EXIT_AT_MOST_MS); // animations in a hidden page are paused
 }

@@ -24,7 +24,7 @@ const SILENT = 'Quib Chat isn’t responding.';
 const ELSEWHERE = 'This page is not Quib Chat.';
 const UNCONFIRMED = 'Quib Chat did not confirm the draft. Check your connection and retry.';
 
-/** The panel with the chat. When it is open at the start of a window, it waits until the window's page is there. */
+/** The panel with the chat. If it is open when a window starts, it waits until the window's page has loaded. */
 export function Chat() {
   const isPageThere = useFirstPageThere();
   const [isWanted, setWanted] = useState(isChatWanted);
@@ -40,7 +40,7 @@ function ChatPanelContent() {
   const dispatch = useDispatch();
   const getState = useGetState();
   const [here, setHere] = useState(0);
-  /** Set when the chat has told its conversations, and so has drawn them too. */
+  /** Set when the chat has sent its conversations, and has therefore drawn them. */
   const [isDrawn, setDrawn] = useState(false);
   const [failed, setFailed] = useState(false);
   const [isAway, setAway] = useState(false);
@@ -86,7 +86,7 @@ function ChatPanelContent() {
     if (!takeChatKeyboard()) return;
     keyboard.current?.stop();
     keyboard.current = waitBesidePage(box.current!);
-    page.current?.view.sendKeys(pressedSince()); // it may still write into the conversation before
+    page.current?.view.sendKeys(pressedSince()); // its keys may still go to the previous conversation
   }, [targets]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above, once there is something to write in
   useEffect(() => {
@@ -96,7 +96,7 @@ function ChatPanelContent() {
 
   useEffect(() => {
     if (isDrawn || isAway || failed) return;
-    // The chat may still come, and what its page shows by now may be for the user to read.
+    // The chat may still load, and what its page shows by now may be meant for the user.
     const timer = setTimeout(() => (isHere ? setLate(true) : setFailed(true)), PATIENCE_MS);
     return () => clearTimeout(timer);
   }, [isHere, isDrawn, isAway, failed]);
@@ -128,7 +128,7 @@ function ChatPanelContent() {
   );
 }
 
-/** Hands a page that the user shares to the chat, which says when it has it. */
+/** Sends a page that the user shares to the chat, which confirms it. */
 function useShare(page: React.RefObject<ChatPage | null>, here: number, failed: boolean) {
   const share = useStore(({ ui }) => ui.chatShare);
   const [late, setLate] = useState<string | null>(null);

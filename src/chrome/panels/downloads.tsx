@@ -49,7 +49,7 @@ function List() {
   );
 }
 
-/** Dismisses the notice of downloads: whoever has looked at this panel knows what the notice says. */
+/** Dismisses the downloads notification, since the user has now seen everything it says. */
 function useNoticeSeen(): void {
   const dispatch = useDispatch();
   useEffect(
@@ -62,7 +62,7 @@ function useNoticeSeen(): void {
 }
 
 function Row({ download: { id, name, state, received, total, reason } }: { download: DownloadRecord }) {
-  const pct = total > 0 ? Math.round((received / total) * 100) : null; // not every server says how much will come
+  const pct = total > 0 ? Math.round((received / total) * 100) : null; // not every server reports the total size
   return (
     <div className="panel-row">
       <div className="panel-text">

@@ -14,16 +14,16 @@ import { LongList } from '../ui/long-list.tsx';
 import './panels.css';
 
 const SHOWN = 500;
-/** How many closed tabs and windows stand above the history before somebody asks for the others. */
+/** How many closed tabs and windows are listed above the history until the user asks for more. */
 const FEW = 5;
-/** The height of a row, as in the style. */
+/** The height of a row, as in the CSS. */
 const ROW = 42;
 const HOUR_MS = 3_600_000;
 const UNDO_MS = 20_000;
 const RANGES = { hour: 'Last hour', today: 'Today', week: 'Last 7 days', all: 'All time' };
 type Range = keyof typeof RANGES;
 
-/** The time that a choice stands for, both ends included; null for all of the history. */
+/** The time span of a choice, both ends included; null for the entire history. */
 export function clearRange(range: Range, now = Date.now()): { from: number; to: number } | null {
   if (range === 'all') return null;
   const from =
@@ -92,19 +92,19 @@ export function History() {
   );
 }
 
-/** Deletes a part of the history at once, from the disk too, and can bring the pages back for a moment. */
+/** Deletes part of the history immediately, on disk too, and can restore the pages for a moment. */
 function ClearRange() {
   const [range, setRange] = useState<Range>('hour');
   const [cleared, setCleared] = useState<HistoryEntry[] | null>(null);
   useEffect(() => {
     if (!cleared) return;
-    const timer = setTimeout(setCleared, UNDO_MS, null); // the next person at this computer finds nothing to bring back
+    const timer = setTimeout(setCleared, UNDO_MS, null); // the next person at this computer must find nothing to restore
     return () => clearTimeout(timer);
   }, [cleared]);
   const clear = () => {
     const span = clearRange(range);
     const gone = span ? browsingHistory().removeRange(span.from, span.to) : browsingHistory().clearHistory();
-    setCleared([...gone, ...(cleared ?? [])]); // a second press still leaves a way back from the first
+    setCleared([...gone, ...(cleared ?? [])]); // after a second click, the first one can still be undone
   };
   const undo = () => {
     browsingHistory().importMany(cleared ?? []);
@@ -150,7 +150,7 @@ function ClearRange() {
   );
 }
 
-/** Deletes all of the history on a phone. The app that keeps it cannot bring it back, so the first press only asks. */
+/** Deletes the entire history on a phone. The app that stores it can't restore it, so the first tap only asks. */
 function ClearAll({ clear }: { clear(): void }) {
   const [asking, setAsking] = useState(false);
   const answer = (yes: boolean) => {
@@ -226,7 +226,7 @@ function PageRow({
   );
 }
 
-/** The closed windows. They belong to the main process, which tells when their list changes. */
+/** The closed windows. They belong to the main process, which reports changes to the list. */
 function ClosedWindows() {
   const [windows, setWindows] = useState<ClosedWindow[]>([]);
   const [notice, setNotice] = useState('');
@@ -289,7 +289,7 @@ function ClosedWindows() {
   );
 }
 
-/** The newest ones, so that the history below stays in sight, and a button for the others. */
+/** The newest ones, so that the history below stays visible, and a button for the others. */
 function FirstFew<Item>({ items, children }: { items: readonly Item[]; children(item: Item): ReactNode }) {
   const [all, setAll] = useState(false);
   const rest = all ? 0 : Math.max(0, items.length - FEW);

@@ -18,11 +18,11 @@ export type PanelRecord = {
   kind: string;
   title: string;
   icon?: LucideIcon;
-  /** The places where the panel may stand; it opens in the first. */
+  /** Where the panel can be docked; it opens in the first place. */
   places: [PanelPos, ...PanelPos[]];
   size: number;
   Content: ComponentType;
-  /** Set for a panel that is not open again at the next start. */
+  /** Set for a panel that isn't reopened at the next start. */
   isBrief?: true;
   /** The command that opens and closes the panel. */
   command?: Pick<Command, 'name' | 'menu'> & { label?: string; keywords?: string };

@@ -3,7 +3,7 @@ import { inOrder } from './devices/use-devices.ts';
 import { clearRange } from './history.tsx';
 import { orderTaskRows } from './task-manager.tsx';
 
-test('sleeping tabs follow the others in the same order, or not at all', () => {
+test('sleeping tabs come last in the same order, or are left out', () => {
   const row = (name: string, cpu: number, hibernated = false) => ({ id: name, name, cpu, memMb: 0, hibernated });
   const rows = [row('beta', 1), row('Zeta', 0, true), row('Álpha', 5), row('eta', 0, true)];
   const shown = (key: 'name' | 'cpu', dir: 'asc' | 'desc', all = true) =>
@@ -15,14 +15,14 @@ test('sleeping tabs follow the others in the same order, or not at all', () => {
   expect(shown('name', 'desc', false)).toBe('beta Álpha');
 });
 
-test('a time range ends now; today began at the local midnight', () => {
+test('a time range ends now, and today starts at local midnight', () => {
   const now = new Date(2026, 4, 3, 10, 30).getTime();
   expect(clearRange('hour', now)).toEqual({ from: new Date(2026, 4, 3, 9, 30).getTime(), to: now });
   expect(clearRange('today', now)).toEqual({ from: new Date(2026, 4, 3).getTime(), to: now });
   expect(clearRange('all', now)).toBeNull();
 });
 
-test('the tabs of another device stand as in its sidebar, wherever they were opened last', () => {
+test("another device's tabs are listed in the order of its sidebar", () => {
   const tab = (id: string, app: string, order: number) => [id, { id, app, order, url: '', title: '' }] as const;
   const tabs = new Map([tab('loose', 'ungrouped', 1), tab('second', 'group', 3), tab('first', 'group', 2)]);
   const apps = [

@@ -17,7 +17,7 @@ const names = new Intl.Collator(undefined, { sensitivity: 'base' });
 const ROW = 30;
 const COLUMNS: Record<SortKey, string> = { name: 'Tab', cpu: 'CPU', memMb: 'Memory' };
 
-/** Sleeping tabs follow the others, in the same order. */
+/** Sleeping tabs come after the others, in the same order. */
 export function orderTaskRows(rows: TaskRow[], { key, dir }: TaskSort, showHibernated: boolean): TaskRow[] {
   const sign = dir === 'asc' ? 1 : -1;
   const sorted = rows.toSorted((a, b) => sign * (key === 'name' ? names.compare(a.name, b.name) : a[key] - b[key]));

@@ -12,7 +12,7 @@ import { TileIcon } from '../ui/tile-icon.tsx';
 
 const ICON_COUNT = 34;
 const ASK_TIMEOUT_MS = 12_000;
-/** How long the field waits for the keyboard. The sheet rises first; a keyboard that comes in the middle of that would shake it. */
+/** How long the field waits before opening the keyboard. Opening it while the sheet slides up would shake the sheet. */
 const FOCUS_AFTER_MS = 60;
 const iconUrl = (index: number): string =>
   `${settings().serviceOrigin}/dock-icons/cat-${String(index).padStart(2, '0')}.webp`;
@@ -57,7 +57,7 @@ function AddSite() {
 
 type CatalogState = { sites: CatalogSite[]; isFetching: boolean; isAnswered: boolean; retry(): void };
 
-/** The apps to choose from. The app tells them as a list of its own accord, so this only knows how long to wait. */
+/** The apps to choose from. The app sends the list on its own, so this only knows how long to wait. */
 function useCatalog(): CatalogState {
   const { sites, status } = useStore(({ ui }) => ({ sites: ui.siteCatalog, status: ui.siteCatalogStatus }));
   const [isAsking, setAsking] = useState(true);

@@ -8,7 +8,7 @@ type Dock = Pick<ChromeState, 'tabs' | 'apps' | 'groups' | 'activeTabId' | 'acti
 export type RoutedCommand = {
   command: string;
   args: Record<string, unknown>;
-  /** Where the new tab belongs. The app opens it outside of all groups, and is asked to move it once it is there. */
+  /** Where the new tab belongs. The app opens it outside all groups, and is asked to move it once it exists. */
   group?: string;
 };
 
@@ -23,8 +23,8 @@ const isReordered = (before: { id: string }[], after: { id: string }[] | undefin
   after !== undefined && (before.length !== after.length || after.some(({ id }, index) => id !== before[index]?.id));
 
 /**
- * The request that a patch becomes. The first change below that the patch holds is what the user has done; the rest of the patch
- * follows from it. Null when the patch concerns the frame alone.
+ * The request that a patch becomes. The first change below that the patch contains is what the user did; the rest of the patch follows from
+ * it. Null if the patch only concerns the frame.
  */
 export function actionToInvoke(now: Dock, patch: ChromePatch): RoutedCommand | null {
   if (patch.tabPatch) return null;

@@ -54,7 +54,7 @@ function Theme() {
   return null;
 }
 
-/** The menu of a tab, an app or a section that a finger rests on. */
+/** The menu of a long-pressed tab, app, or section. */
 function RowMenu() {
   const request = useStore(({ ui }) => ui.contextMenu);
   const dispatch = useDispatch();
@@ -115,7 +115,7 @@ function Dialogs() {
   );
 }
 
-/** Calls `rendered` once the drawer has something to show, so that the app can show the drawer. */
+/** Calls `rendered` once the drawer has something to show, so that the app can show it. */
 export function signalRendered(root: HTMLElement, rendered: () => void): void {
   const end = performance.now() + 6000;
   const look = () => {

@@ -16,8 +16,8 @@ export function installGhostClickGuard(
   windowMs = GHOST_CLICK_WINDOW_MS,
 ): () => void {
   /**
-   * What the finger touched last. That element may be gone before the finger goes up, like the dark around a sheet, and then no event
-   * tells that the finger has gone.
+   * What the finger touched last. That element may be gone before the finger lifts, like the backdrop of a sheet, and then no event reports
+   * the release.
    */
   let touched: Touch | null = null;
   const listening = new AbortController();
@@ -31,7 +31,7 @@ export function installGhostClickGuard(
     touched = (event as PointerEvent).pointerType === 'mouse' ? null : { element: event.target, at: now() };
   };
 
-  /** A menu that a long press has opened lies under the same finger. */
+  /** A menu opened by a long press is under the same finger. */
   const isElsewhere = ({ target: pressed }: Event) =>
     touched !== null &&
     now() - touched.at <= windowMs &&
@@ -47,7 +47,7 @@ export function installGhostClickGuard(
   });
   for (const name of COMPAT_MOUSE_EVENTS)
     hear(name, (event) => {
-      if ((event as MouseEvent).detail === 0) return; // the click of a screen reader or the keyboard
+      if ((event as MouseEvent).detail === 0) return; // a click from a screen reader or the keyboard
       if (isGhostCompatMouse(touched, now(), windowMs) || isElsewhere(event)) swallow(event);
     });
   return () => listening.abort();

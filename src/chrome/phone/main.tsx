@@ -12,8 +12,8 @@ import '../theme.css';
 
 const LOOK_MS = 16;
 /**
- * How long to wait for what was stored under an older address, which must be there before anything is read. An app that has none need
- * not say so.
+ * How long to wait for data stored under an older address, which must be there before anything is read. An app that has none need not say
+ * so.
  */
 const MIGRATION_WAIT_MS = 300;
 

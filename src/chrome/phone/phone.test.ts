@@ -11,7 +11,7 @@ import { fmtBilling, initials } from '../state/names.ts';
 import { keyboardViewport } from './viewport.ts';
 import { whileBusy } from '../../shared/testing/while-busy.ts';
 
-/** An app that notes what it is asked for, and tells what the test says. */
+/** An app that records its calls, and sends what the test says. */
 function fakeApp(methods: string[]) {
   const calls: unknown[][] = [];
   const listeners: Record<string, (value: unknown) => void> = {};
@@ -33,13 +33,13 @@ test.each<[command: string, argument: unknown, call: unknown[]]>([
   ['feedback-submit', { message: 'Hm' }, ['feedbackSubmit', 'bug', 'Hm', true]],
   ['ext-set-enabled', { bundleId: 'x', enabled: 'yes' }, ['extensionCommand', 'x', 'management.setEnabled', false]],
   ['set-chrome-config', { adblock: false }, ['setAdblockEnabled', false]],
-])('%s reaches the app as its method, with its arguments in order', async (command, argument, call) => {
+])('%s calls the matching method of the app, with its arguments in order', async (command, argument, call) => {
   const { native, calls } = fakeApp([call[0] as string]);
   await installVantleShim(native, {}).invoke(command as 'ready', ...([argument] as unknown as []));
   expect(calls).toEqual([call]);
 });
 
-test('what the app lacks, refuses or was never meant to do answers null', async () => {
+test('commands that the app lacks, rejects, or should never get return null', async () => {
   const throwing = {
     newTab: () => {
       throw new Error('no');
@@ -51,7 +51,7 @@ test('what the app lacks, refuses or was never meant to do answers null', async 
   expect(await bridge.invoke('accounts-add')).toMatchObject({ ok: false, error: expect.stringContaining('mobile') });
 });
 
-test('its lists become those of the frame, with each notice at the tab that it is for', () => {
+test("the app's lists are converted for the frame, with each notification assigned to its tab", () => {
   const { native, tell, calls } = fakeApp(['clearPushes']);
   let state: any = {};
   installVantleShim(native, {}).subscribe!((patch) => (state = { ...state, ...patch }));
@@ -84,7 +84,7 @@ test('its lists become those of the frame, with each notice at the tab that it i
   expect(calls).toEqual([['clearPushes', ['b']]]); // seen already
 });
 
-test('a notice belongs to the nearest page of its site, and 2,000 tabs are no burden', () => {
+test('a notification is assigned to the closest page of its site, even among 2,000 tabs', () => {
   expect(
     ['https://a.test/x', 'https://a.test/x/y', 'https://a.test/z', 'https://b.test/x'].map((tab) =>
       matchScore(tab, 'https://www.a.test/x/'),
@@ -132,29 +132,29 @@ test.each<[what: string, patch: Parameters<typeof actionToInvoke>[1], wanted: un
     { command: 'move-tab', args: { tabId: 't2', appId: 'ungrouped' } },
   ],
   ['another order', { tabs: [two, one] }, { command: 'reorder-tabs', args: { ids: ['t2', 't1'] } }],
-  ['another tab in front', { activeTabId: 't2' }, { command: 'select-tab', args: { id: 't2' } }],
-  ['the tab in front', { activeTabId: 't1' }, null],
-  ['something of the frame', { ui: { cmdk: true } }, null],
-])('%s is for the app to carry out, or for nobody', (_, patch, wanted) => {
+  ['another active tab', { activeTabId: 't2' }, { command: 'select-tab', args: { id: 't2' } }],
+  ['the same active tab', { activeTabId: 't1' }, null],
+  ['a change within the frame', { ui: { cmdk: true } }, null],
+])('%s becomes a command for the app, or is ignored', (_, patch, wanted) => {
   expect(actionToInvoke(dock, patch)).toEqual(wanted);
 });
 
 test.each([
-  ['lies over the page', { hostKeyboard: 300 }, { kb: 300, vvh: 500, keyboardUp: true }],
+  ['covers the page', { hostKeyboard: 300 }, { kb: 300, vvh: 500, keyboardUp: true }],
   [
-    'has made the page smaller',
+    'has resized the page',
     { hostKeyboard: 300, innerHeight: 500, visualHeight: 500 },
     { kb: 0, vvh: 500, keyboardUp: true },
   ],
-  ['is known from the engine alone', { visualHeight: 500 }, { kb: 300, vvh: 500, keyboardUp: true }],
-  ['is a rounding', { visualHeight: 797 }, { kb: 0, vvh: 797, keyboardUp: true }],
-  ['has gone', { hostKeyboard: 0, restHeight: 500 }, { kb: 0, vvh: 800, keyboardUp: false, restHeight: 800 }],
+  ['is reported only by the engine', { visualHeight: 500 }, { kb: 300, vvh: 500, keyboardUp: true }],
+  ['is only a rounding difference', { visualHeight: 797 }, { kb: 0, vvh: 797, keyboardUp: true }],
+  ['has closed', { hostKeyboard: 0, restHeight: 500 }, { kb: 0, vvh: 800, keyboardUp: false, restHeight: 800 }],
 ])('a keyboard that %s', (_, view, expected) => {
   const rest = { innerHeight: 800, visualHeight: 800, visualOffsetTop: 0, hostKeyboard: -1, restHeight: 800 };
   expect(keyboardViewport({ ...rest, ...view })).toMatchObject(expected);
 });
 
-test('what was stored under an older address is taken once, never over anything newer, and not beyond bounds', () => {
+test('data stored under the old origin is migrated once, without overwriting newer data', () => {
   localStorage.clear();
   localStorage.setItem('reader.font', 'new');
   const long = 'x'.repeat(100_000);
@@ -175,7 +175,7 @@ test('what was stored under an older address is taken once, never over anything 
   expect(applyOriginMigration(localStorage, { 'reader.voice': 'a' }).skipped).toBe('already-migrated');
 });
 
-test('history that the app tells is cleaned and bounded, and what is no list changes nothing', () => {
+test('history from the app is cleaned and limited, and invalid lists are ignored', () => {
   const { native, tell } = fakeApp([]);
   installVantleShim(native, {}).subscribe!(() => {});
   const heard = vi.fn();
@@ -199,7 +199,7 @@ test('history that the app tells is cleaned and bounded, and what is no list cha
   expect(heard).toHaveBeenCalledOnce();
 });
 
-test('names and money in the menu', () => {
+test("the menu shows initials and the account's balance", () => {
   expect([initials('  Ada   May Quill '), initials('  ')]).toEqual(['AM', '?']);
   const account = { loggedIn: true, creditsUsd: 3.5 };
   expect([

@@ -25,7 +25,7 @@ export const appMenuItems = (_: ChromeState, appId: string): MenuItem[] => [
 ];
 
 export function tabMenuItems(state: ChromeState, { id: tabId, group: own }: ChromeTab): MenuItem[] {
-  /** A tab that is gone by then makes the pick do nothing. */
+  /** Does nothing if the tab is gone by then. */
   const on = (act: (context: CommandContext) => unknown) => ({
     run: (context: CommandContext) => tabById(context.state.tabs, tabId) && act(context),
   });
@@ -71,7 +71,7 @@ export function tabMenuItems(state: ChromeState, { id: tabId, group: own }: Chro
   );
 }
 
-/** The menu of a section. A group can be neither renamed nor deleted here, since the app has no call for that. */
+/** The menu of a section. A group can't be renamed or deleted here, since the app has no call for that. */
 export const sectionMenuItems = (state: ChromeState, { key, mode }: TabSection): MenuItem[] =>
   sections(groupOf(state, key).flatMap(groupChatMenuItems), sectionModeMenuItems(key, mode));
 

@@ -15,8 +15,8 @@ type SheetProps = {
 };
 
 /**
- * A sheet that rises from the edge of a phone's screen, above the phone's keyboard. It holds what on a desktop stands beside a button
- * or in the middle of the window.
+ * A sheet that slides up from the edge of a phone's screen, above its keyboard. It contains what a desktop shows beside a button or in the
+ * middle of the window.
  */
 export function MobileSheet({ onClose, role = 'dialog', label, children, ...rest }: SheetProps) {
   const sheet = useRef<HTMLDivElement>(null);

@@ -8,7 +8,7 @@ import { DispatchCtx, StateCtx } from '../state/store-context.ts';
 import type { ChromePatch, ChromeState, Dispatch } from '../state/types.ts';
 import { actionToInvoke } from './app-carries-out.ts';
 
-/** How long after the request a new tab counts as the one that was asked for. */
+/** How long after the request a new tab counts as the requested one. */
 const NEW_TAB_MS = 5000;
 
 export function PhoneStoreProvider({ children }: { children: ReactNode }) {
@@ -20,7 +20,7 @@ export function PhoneStoreProvider({ children }: { children: ReactNode }) {
       const patch = typeof action === 'function' ? action(now) : action;
       const wanted = actionToInvoke(now, patch);
       if (!wanted) return store.dispatch(patch);
-      // What the patch says about the frame itself, such as a menu that closes, holds all the same.
+      // What the patch changes in the frame itself, such as closing a menu, still applies.
       if (!patch.tabPatch && patch.ui) store.dispatch({ ui: patch.ui });
       if (wanted.group) {
         const known = new Set(now.tabs.map(({ id }) => id));

@@ -97,5 +97,5 @@ export const PaneItem = ({ className = '', onPick, ...rest }: ComponentProps<typ
   <button type="button" role="menuitem" {...rest} className={`mm-row within ${className}`} {...tap(onPick)} />
 );
 
-/** There are no tooltips on a phone, since a finger does not rest on anything. */
+/** Phones have no tooltips, since a finger can't hover. */
 export const TooltipHost = (): ReactNode => null;

@@ -6,7 +6,7 @@ export const THEME_MODES = [
 ] as const;
 export type ThemeMode = (typeof THEME_MODES)[number]['id'];
 
-/** Where the menu remembers the mode that was chosen: the app keeps the mode, but tells only the theme that follows from it. */
+/** Where the menu remembers the chosen mode: the app stores the mode, but reports only the resulting theme. */
 export const THEME_MODE_HINT_KEY = 'quib.themeMode';
 
 export function readThemeModeHint(): ThemeMode {

@@ -9,13 +9,13 @@ export type KeyboardViewport = {
   innerHeight: number;
   visualHeight: number;
   visualOffsetTop: number;
-  /** The height of the keyboard as the app says; -1 as long as the app has said nothing. */
+  /** The keyboard's height as reported by the app; -1 until the app has reported it. */
   hostKeyboard: number;
-  /** The height of the page without a keyboard. */
+  /** The page's height without a keyboard. */
   restHeight: number;
 };
 
-/** Smaller differences are no keyboard: they come from rounding, and from bars that come and go. */
+/** Smaller differences aren't a keyboard: they come from rounding, or from bars that come and go. */
 const DEAD_BAND = 4;
 
 export function keyboardViewport(view: KeyboardViewport): {
@@ -39,7 +39,7 @@ export function keyboardViewport(view: KeyboardViewport): {
   };
 }
 
-/** Puts the free room where the styles find it: `--kb`, `--vvh` and `data-kb` on the document's root. */
+/** Provides the available space to the styles: `--kb`, `--vvh`, and `data-kb` on the document's root. */
 export function ViewportVars() {
   useEffect(() => {
     const root = document.documentElement;

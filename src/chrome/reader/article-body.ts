@@ -7,7 +7,7 @@ export function articleBody(content: string): DocumentFragment {
   for (const picture of body.querySelectorAll('img')) {
     const address = picture.getAttribute('src') ?? '';
     if (isDataPicture(address)) continue;
-    // Pictures come only through the main process: this page may load nothing of other sites by itself.
+    // Pictures are loaded only through the main process: this page may not load anything from other sites.
     picture.removeAttribute('src');
     if (/^https?:/i.test(address)) picture.dataset.from = address;
     else picture.remove();
@@ -17,7 +17,7 @@ export function articleBody(content: string): DocumentFragment {
   return body;
 }
 
-/** Fetches the article's pictures, those in sight first. In place of a picture that does not come stands its description. */
+/** Loads the article's pictures, visible ones first. A picture that can't be loaded is replaced with its description. */
 export function fillPictures(body: HTMLElement, load: (url: string) => Promise<string | null>): () => void {
   const seen = new IntersectionObserver(
     (entries) => {

@@ -14,7 +14,7 @@ export class ArticleFind {
     this.#view = view;
   }
 
-  /** Goes to the next or last place with the text. False when there is none. */
+  /** Goes to the next or previous match. False if there is none. */
   find(text: string, { forward, findNext }: FindOptions): boolean {
     if (findNext && this.#ranges.length > 0) this.#at += forward ? 1 : -1;
     else {

@@ -6,12 +6,12 @@ import { domPos, extractText, nearestScrollDelta, sentence, splitSegments, type 
 import { loadVoicePref } from './voices.ts';
 
 const HIGHLIGHT = 'reader-tts';
-/** With less text than this left, "Listen" begins the article again. */
+/** If less text than this is left, "Listen" starts the article over. */
 const REST = 5;
 
 export type NarrationState = {
   isListening: boolean;
-  /** How far the voice is, as the slider shows it. */
+  /** The voice's position, as the slider shows it. */
   at: number;
   length: number;
   voice: string;
@@ -23,10 +23,10 @@ export class Narration {
   readonly #map: TextMap;
   readonly #changed = new Set<() => void>();
   #speech: Promise<Speech | null> | null = null;
-  /** The place where the voice goes on; null at the start and after the end. */
+  /** Where the voice continues; null at the start and after the end. */
   #position: number | null = null;
   #isScrubbing = false;
-  /** Rises with each start, pause and seek, which end what the ones before have begun. */
+  /** Incremented by each start, pause, and seek, which cancel what came before. */
   #turn = 0;
 
   constructor(body: HTMLElement) {
@@ -58,7 +58,7 @@ export class Narration {
     speech.stop();
     this.#set({ isListening: true, at });
     try {
-      await speech.warmup().catch(() => {}); // the first text that is spoken says what is wrong
+      await speech.warmup().catch(() => {}); // the first spoken text reports what is wrong
       for (const segment of splitSegments(text.slice(at))) {
         if (turn !== this.#turn) return;
         const start = at;

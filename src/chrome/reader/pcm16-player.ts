@@ -5,7 +5,7 @@ declare class AudioWorkletProcessor {
 }
 declare function registerProcessor(name: string, processor: new () => AudioWorkletProcessor): void;
 
-/** After how many calls that played something the time is told. */
+/** Reports the time after this many calls that played something. */
 const REPORT_EVERY = 6;
 
 export class Pcm16Player extends AudioWorkletProcessor {

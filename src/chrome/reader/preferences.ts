@@ -28,7 +28,7 @@ export function loadPref<Of extends Key>(key: Of): Value<Of> {
 export function savePref<Of extends Key>(key: Of, value: Value<Of>): void {
   try {
     pageStorage().setItem(key, JSON.stringify(value));
-  } catch {} // without room the choice holds for this window
+  } catch {} // if storage is full, the choice lasts as long as the window
 }
 
 export function usePref<Of extends Key>(key: Of): [Value<Of>, (value: Value<Of>) => void] {

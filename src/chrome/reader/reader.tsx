@@ -53,7 +53,7 @@ function Surface({ article }: { article: ReaderView }) {
   }, [dispatch]);
   useCover(scroll, (any) => dispatch({ ui: { findsNothing: any ? null : article.tabId } }));
   useEffect(() => {
-    // Menus, panels and the find bar over the article close by themselves.
+    // Menus, panels, and the find bar over the article handle Escape.
     const press = (event: KeyboardEvent) => {
       const { key, target } = event;
       if (key !== 'Escape' || isPageCovered() || !(target instanceof Element)) return;
@@ -132,7 +132,7 @@ function Surface({ article }: { article: ReaderView }) {
   );
 }
 
-/** Takes the page's place for keys and for the find bar: keys scroll the article, and what is looked for is found in it. */
+/** Stands in for the page for keys and the find bar: keys scroll the article, and searches look through it. */
 function useCover(scroll: RefObject<HTMLElement | null>, found: (any: boolean) => void): void {
   const told = useRef(found);
   told.current = found;
@@ -146,7 +146,7 @@ function useCover(scroll: RefObject<HTMLElement | null>, found: (any: boolean) =
       stopFind: () => search.stop(),
     };
     coverRef.current = cover;
-    if (!isPageCovered()) element.focus(); // whoever opened a menu meanwhile, or types an address, goes on there
+    if (!isPageCovered()) element.focus(); // a user who has opened a menu or is typing an address continues there
     return () => {
       search.stop();
       if (coverRef.current === cover) coverRef.current = null;
@@ -154,7 +154,7 @@ function useCover(scroll: RefObject<HTMLElement | null>, found: (any: boolean) =
   }, [scroll]);
 }
 
-/** `ready` is given the element as soon as the article is in it. */
+/** `ready` receives the element as soon as it contains the article. */
 function Body({ article: { tabId, content }, ready }: { article: ReaderView; ready(body: HTMLElement): void }) {
   const box = useRef<HTMLDivElement>(null);
   const dispatch = useDispatch();
@@ -165,7 +165,7 @@ function Body({ article: { tabId, content }, ready }: { article: ReaderView; rea
     return fillPictures(body, (url) => vantle.invoke('reader-picture', { webContentsId: idInUse(tabId), url }));
   }, [ready, content, tabId]);
 
-  /** Links would lead this page itself away. */
+  /** Links would navigate this page itself. */
   const follow = (event: MouseEvent) => {
     const link = event.target instanceof Element && event.target.closest('a[href]');
     if (!link) return;
@@ -179,9 +179,7 @@ function Body({ article: { tabId, content }, ready }: { article: ReaderView; rea
   return <div ref={box} className="reader-body" onClick={follow} onAuxClick={follow} />;
 }
 
-/**
- * Scrolls to a place in the article. The place also gets the keyboard, which marks it: the last notes cannot be scrolled to the top.
- */
+/** Scrolls to a place in the article. The place also gets focus, which highlights it: the last notes can't be scrolled to the top. */
 function showPlace(body: HTMLElement, name: string): void {
   const found = body.querySelector(`[data-place="${CSS.escape(name)}"]`);
   const place = found?.closest<HTMLElement>('p, li, dt, dd, td, h2, h3, h4, h5, h6') ?? found?.parentElement;

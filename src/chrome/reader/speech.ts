@@ -6,7 +6,7 @@ type Mark = { char: number; sample: number };
 type Piece = {
   id: number;
   marks: Mark[];
-  /** How many samples have come. */
+  /** How many samples have arrived. */
   length: number;
   isWhole: boolean;
   heard(char: number): void;
@@ -30,7 +30,7 @@ export class Speech {
     this.#socket.onopen = () => this.#send({ token });
     this.#socket.onmessage = ({ data }) => this.#receive(data);
     this.#socket.onclose = () => this.#fail(new Error('The speech service is no longer available.'));
-    this.#ready.promise.catch(() => {}); // the failure is shown when somebody wants to hear a text
+    this.#ready.promise.catch(() => {}); // the failure is shown when the user tries to listen
   }
 
   get isLost(): boolean {
@@ -42,7 +42,7 @@ export class Speech {
     await (this.#player ??= this.#openPlayer());
   }
 
-  /** Resolves when the text was heard to its end, or speech was stopped. */
+  /** Resolves when the text was played to the end, or speech was stopped. */
   async play(
     text: string,
     { voice, onSubtitleIndex }: { voice: string; onSubtitleIndex(char: number): void },
@@ -96,14 +96,14 @@ export class Speech {
     if (mark) piece.heard(mark.char);
     if (!piece.isWhole || played < piece.length) return;
     this.#piece = null;
-    void this.#player?.then(({ port }) => port.postMessage({ type: 'stop' })); // the player's clock begins anew with the next text
+    void this.#player?.then(({ port }) => port.postMessage({ type: 'stop' })); // the player's clock starts over with the next text
     piece.done();
   }
 
   #receive(data: string | ArrayBuffer): void {
     const piece = this.#piece;
     if (typeof data !== 'string') {
-      if (!piece || new DataView(data).getUint32(0, true) !== piece.id) return; // the sound belongs to a text that was stopped
+      if (!piece || new DataView(data).getUint32(0, true) !== piece.id) return; // the audio belongs to a text that was stopped
       const samples = Float32Array.from(new Int16Array(data, 4), (sample) => sample / 32768);
       piece.length += samples.length;
       void this.#player?.then(({ port }) => piece === this.#piece && port.postMessage({ type: 'chunk', samples }));
@@ -118,7 +118,7 @@ export class Speech {
     else if ('failed' in answer && answer.failed === piece.id) this.#fail(new Error(answer.reason));
     else if ('end' in answer && answer.end === piece.id) {
       piece.isWhole = true;
-      if (piece.length === 0) this.#heard(0); // nothing to be heard
+      if (piece.length === 0) this.#heard(0); // nothing to play
     }
   }
 

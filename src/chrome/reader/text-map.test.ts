@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { nearestScrollDelta, sentence, splitSegments } from './text-map.ts';
 
-test('a long text is cut where a sentence ends, when that is late enough, and nothing of it is lost', () => {
+test('long text is split at sentence ends where possible, and nothing is lost', () => {
   const blank = (at: number[], length: number, mark = ' ') => {
     const text = [...'x'.repeat(length)];
     for (const place of at) text.splice(place, mark.length, ...mark);
@@ -20,12 +20,12 @@ test('a long text is cut where a sentence ends, when that is late enough, and no
   }
 });
 
-test('a place in a text belongs to one sentence, with the blank before it', () => {
+test('each position belongs to exactly one sentence, including the space before it', () => {
   expect(sentence('One. Two three. Four', 8)).toEqual([4, 15]);
   expect(sentence('One. Two three. Four', 19)).toEqual([15, 20]);
 });
 
-test('the article is scrolled no further than the sentence needs', () => {
+test('the article scrolls only as far as the current sentence needs', () => {
   const view = { top: 100, bottom: 500 };
   for (const [top, bottom, delta] of [
     [520, 540, 48],

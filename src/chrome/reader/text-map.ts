@@ -7,7 +7,7 @@ export type TextMap = { text: string; nodes: { node: Text; start: number }[] };
 
 export const SEGMENT_CHARS = 700;
 export const SCROLL_PAD = 8;
-/** Where a text is best cut: the first of these that comes late enough. */
+/** Preferred places to cut a text: the first that comes late enough. */
 const BREAKS = ['. ', '! ', '? ', '; ', ', ', ' '];
 
 const BLOCKS =
@@ -27,7 +27,7 @@ export function extractText(body: Node): TextMap {
     if (text && around !== block) text += '\n';
     block = around;
     nodes.push({ node, start: text.length });
-    // The line breaks in a page's source are no ends of lines on the page.
+    // Line breaks in a page's source aren't line breaks on the page.
     text += around?.closest('pre') ? node.data : node.data.replace(/\s/g, ' ');
   }
   return { text, nodes };
@@ -50,7 +50,7 @@ export function splitSegments(text: string, limit = SEGMENT_CHARS): string[] {
 
 const isEnd = (text: string, at: number) => /[.!?\n]/.test(text.charAt(at));
 
-/** The sentence around a place. The blank before the sentence belongs to it. */
+/** The sentence around a position, including the space before it. */
 export function sentence(text: string, at: number): [start: number, end: number] {
   let start = at;
   while (start > 0 && !isEnd(text, start - 1)) start--;
@@ -66,7 +66,7 @@ export function domPos({ nodes }: TextMap, at: number): { node: Text; offset: nu
 
 type Span = { top: number; bottom: number };
 
-/** How far to scroll so that a range is in view, and no further. */
+/** How far to scroll to bring a range into view, and no further. */
 export function nearestScrollDelta(range: Span, view: Span): number {
   if (range.bottom - range.top >= view.bottom - view.top)
     return range.top < view.top || range.top > view.bottom - SCROLL_PAD ? range.top - view.top - SCROLL_PAD : 0;

@@ -115,7 +115,7 @@ function Swatch({ id }: { id: string }) {
   return <i className="voice-swatch" style={colours} />;
 }
 
-/** Plays one sample at a time, the way the narration is played: the engine may keep audio elements of this page silent. */
+/** Plays one sample at a time, the same way as the narration: the engine may mute this page's audio elements. */
 function usePreview(): (url: string) => void {
   const stop = useRef(() => {});
   useEffect(() => () => stop.current(), []);
@@ -136,6 +136,6 @@ function usePreview(): (url: string) => void {
       sound.onended = stop.current;
       sound.start();
     };
-    play().catch(stop.current); // a sample that does not play is no loss
+    play().catch(stop.current); // a sample that doesn't play doesn't matter
   };
 }

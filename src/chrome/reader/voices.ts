@@ -29,13 +29,13 @@ export function loadVoicePref(): string {
 export function saveVoicePref(id: string): void {
   try {
     pageStorage().setItem(VOICE_PREF, id);
-  } catch {} // without room the choice holds for this window
+  } catch {} // if storage is full, the choice lasts as long as the window
 }
 
 export const voiceTrait = ({ gender, style, accent, age, description = '' }: NarratorVoice): string =>
   [gender, style, accent, age].filter(Boolean).join(' · ') || description;
 
-/** Two hues that a voice is known by. */
+/** Two hues that identify a voice. */
 export function voiceTint(id: string): [number, number] {
   let hash = 0;
   for (let at = 0; at < id.length; at++) hash = (Math.imul(hash, 31) + id.charCodeAt(at)) >>> 0;

@@ -4,7 +4,7 @@ import { useFirstPageThere } from './first-page.ts';
 import { StateCtx } from './store-context.ts';
 
 const REST_MS = 4000;
-/** After this time the window counts as at rest in any case, also for somebody who opens page after page. */
+/** After this time, the window counts as at rest in any case, even if the user keeps opening pages. */
 const LONGEST_MS = 60_000;
 
 export function useAtRest(): boolean {

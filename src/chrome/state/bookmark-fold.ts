@@ -8,8 +8,8 @@ import type { PageStorage } from './storage.ts';
 
 const DONE_KEY = 'quib-bookmarks-to-tab-groups-v1';
 /**
- * When the old bookmarks are removed: by then the main process has written the tabs to the disk. If it ends sooner, the next start
- * finds the bookmarks again.
+ * When to remove the old bookmarks: by then, the main process has written the tabs to disk. If it ends sooner, the next start finds the
+ * bookmarks again.
  */
 const SAVED_MS = 10_000;
 

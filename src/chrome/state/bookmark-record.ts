@@ -7,7 +7,7 @@ export type Bookmark = {
   title: string;
   createdAt: number;
   folderId: string | null;
-  /** The path of the folder, for older versions that know no folders. Nothing here depends on it. */
+  /** The folder's path, for older versions without folders. Nothing here depends on it. */
   folder?: string;
 };
 export type BookmarkFolder = { id: string; title: string; parentId: string | null; order: number; createdAt: number };
@@ -35,7 +35,7 @@ const cleanText = (text: string, limit: number) =>
 export const isId = (id: unknown): id is string =>
   typeof id === 'string' && id.length >= 1 && id.length <= BOOKMARK_ID_LIMIT;
 
-/** Letter case does not tell two folders apart, an accent does. */
+/** Ignores letter case but not accents. */
 const { compare } = new Intl.Collator(undefined, { sensitivity: 'accent' });
 export const sameName = (a: string, b: string): boolean => compare(a, b) === 0;
 const texts = new Intl.Collator();
@@ -67,8 +67,8 @@ export function isBaseBookmark(value: any): value is Bookmark {
 }
 
 /**
- * Reads a record of the first version, which had a folder's title with each bookmark and no folders. The folders get the same ids at
- * each reading.
+ * Reads a record of the first version, which stored a folder's title with each bookmark and had no folders. The folders get the same IDs
+ * each time.
  */
 export function migrateV1(list: unknown[]): BookmarkStoreData {
   const taken = new Set<string>();
@@ -109,7 +109,7 @@ export function normalizeV2({ bookmarks, folders }: { bookmarks?: unknown; folde
   };
 }
 
-/** Whether a folder can be reached from the top: it lies neither in a circle nor too deep. */
+/** Whether a folder can be reached from the top: it is neither in a cycle nor too deep. */
 function isReachable(folder: BookmarkFolder, folders: Map<string, BookmarkFolder>): boolean {
   const met = new Set([folder.id]);
   for (let { parentId } = folder; parentId !== null; parentId = folders.get(parentId)!.parentId) {
@@ -139,7 +139,7 @@ function hash(text: string): string {
   return (value >>> 0).toString(36);
 }
 
-/** All folders, each before those that lie in it. */
+/** All folders, each before its subfolders. */
 export function folderView({ folders }: Pick<BookmarkStoreData, 'folders'>): BookmarkFolderView[] {
   const siblings = Map.groupBy(folders, ({ parentId }) => parentId);
   const walk = (parentId: string | null, above: string, depth: number): BookmarkFolderView[] =>

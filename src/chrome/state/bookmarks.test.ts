@@ -20,7 +20,7 @@ const page = (path: string, folder?: string) => ({
   folder,
 });
 
-test('a record of the first version gets folders with the same ids at each reading', () => {
+test('version 1 bookmarks get folders with the same IDs on every load', () => {
   store({
     version: 1,
     bookmarks: [page('1', 'abc'), page('2', 'Café'), page('3'), { ...page('4'), url: 'javascript:0' }],
@@ -29,7 +29,7 @@ test('a record of the first version gets folders with the same ids at each readi
   expect(bookmarks.all().map(({ folder }) => folder)).toEqual(['abc', 'Café', undefined]);
 });
 
-test('what is wrong in the stored tree is mended, and no bookmark is lost for its folder', () => {
+test('errors in the stored tree are repaired, and bookmarks survive a damaged folder', () => {
   const folder = (id: string, parentId: string | null) => ({ id, title: id, parentId, order: 0, createdAt: 0 });
   const chain = Array.from({ length: 10 }, (_, depth) => folder(`d${depth}`, depth ? `d${depth - 1}` : null));
   store({
@@ -45,7 +45,7 @@ test('what is wrong in the stored tree is mended, and no bookmark is lost for it
   expect(bookmarks.all().map(({ folder }) => folder)).toEqual(['a', undefined]);
 });
 
-test('folders: no two of a name beside each other, none in itself, none too deep, and what is in a removed one moves up', () => {
+test('folders need unique names, have a maximum depth, and move their contents up when deleted', () => {
   const work = bookmarks.createFolder('Work')!;
   const plans = bookmarks.createFolder('Plans', work.id)!;
   bookmarks.createFolder('Old', plans.id);
@@ -65,7 +65,7 @@ test('folders: no two of a name beside each other, none in itself, none too deep
   expect(bookmarks.createFolder('Too deep', parent.id)).toBeNull();
 });
 
-test('a page has one bookmark, whatever secrets its address carries', () => {
+test('a page has one bookmark, regardless of credentials in its address', () => {
   const first = bookmarks.add({ url: 'https://a.test/?q=1', title: 'A', folder: 'Read' })!;
   bookmarks.add({ url: 'https://b.test/' });
   expect(bookmarks.add({ url: 'https://me:secret@a.test/?q=1&session=2', title: 'New' })).toMatchObject({
@@ -82,7 +82,7 @@ test('a page has one bookmark, whatever secrets its address carries', () => {
   ]).toEqual([null, 1, 0]);
 });
 
-test('an import with folders, again, and undone', () => {
+test('an import with folders can be repeated without duplicates, and undone', () => {
   const folders = [
     { id: 'abc', title: 'Trips' },
     { id: 'l', title: 'Lisbon', parentId: 'abc' },
@@ -101,7 +101,7 @@ test('an import with folders, again, and undone', () => {
   expect(bookmarks.folders()).toEqual(['Trips']);
 });
 
-test('the tabs take bookmarks over, which go only when the dock has kept these', () => {
+test('bookmarks become tabs, and are deleted only once the dock has been saved', () => {
   vi.useFakeTimers();
   store({ version: 1, bookmarks: [page('1', 'Work'), page('2')] });
   const tab = mkTab('https://open.test/');

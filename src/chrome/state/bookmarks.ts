@@ -27,10 +27,10 @@ import { type PageStorage, pageStorage } from './storage.ts';
 
 export const BOOKMARK_STORAGE_KEY = 'quib-browser-bookmarks-v1';
 
-/** A folder is named by its id, or by the title of one at the top, which is made when there is none. */
+/** A folder is given by its ID, or by the title of a top-level one, which is created if missing. */
 type FolderChoice = { folderId?: string | null; folder?: string };
 export type BookmarkInput = { url: string; title?: string } & FolderChoice;
-/** A bookmark of another browser; `importFolderId` is the folder that it had there. */
+/** A bookmark from another browser; `importFolderId` is the folder it had there. */
 export type SourceBookmark = BookmarkInput & { importFolderId?: string };
 export type SourceFolder = { id: string; title: string; parentId?: string | null };
 type Counts = { duplicates: number; rejected: number };
@@ -53,7 +53,7 @@ export class BookmarkStore {
     return parseBookmarks(this.#storage?.getItem(BOOKMARK_STORAGE_KEY) ?? null);
   }
 
-  /** Stores the record. What finds no room is left out, and nobody is told. */
+  /** Stores the record. What doesn't fit is silently left out. */
   write(data: BookmarkStoreData): void {
     if (!this.#storage) return;
     const stored: BookmarkStoreData = {
@@ -141,7 +141,7 @@ export class BookmarkStore {
     return folder ? this.updateFolder(id, { title: folder.title, parentId }) : null;
   }
 
-  /** Removes a folder. What lies in it moves up. */
+  /** Removes a folder. Its contents move up. */
   removeFolder(
     id: string,
   ): { removed: true; movedBookmarks: number; promotedFolders: number; destinationId: string | null } | null {
@@ -168,7 +168,7 @@ export class BookmarkStore {
 
   // Bookmarks
 
-  /** Adds a bookmark. A page that has one already gets no second: its bookmark comes to the front. */
+  /** Adds a bookmark. If the page already has one, it moves to the front instead. */
   add(page: BookmarkInput): Bookmark | null {
     const url = bookmarkSafeUrl(page.url);
     if (!url) return null;
@@ -203,7 +203,7 @@ export class BookmarkStore {
       .slice(0, Math.max(0, limit));
   }
 
-  /** Adds or removes a page's bookmark. Null when it was removed. */
+  /** Adds or removes a page's bookmark. Null if it was removed. */
   toggle(page: BookmarkInput): Bookmark | null {
     return this.remove(page.url) ? null : this.add(page);
   }
@@ -268,7 +268,7 @@ export class BookmarkStore {
     return this.removeMany(ids);
   }
 
-  /** Takes an import back. A folder stays when it holds something else by now. */
+  /** Undoes an import. A folder stays if it contains something else by now. */
   rollbackHierarchicalImport(bookmarkIds: string[], folderIds: string[]): number {
     const data = this.read();
     const undone = new Set(bookmarkIds.filter((id) => typeof id === 'string' && id.length <= BOOKMARK_ID_LIMIT));
@@ -359,7 +359,7 @@ function withDescendants(data: BookmarkStoreData, id: string): Set<string> {
   return inside;
 }
 
-/** The pages that have no bookmark yet. Of several with one address the first counts. */
+/** The pages that have no bookmark yet. Of several with one address, the first counts. */
 function newPages<Page extends BookmarkInput>({ bookmarks }: BookmarkStoreData, pages: Page[]) {
   const known = new Set(bookmarks.map(({ url }) => url));
   const fresh: { url: string; page: Page }[] = [];

@@ -18,13 +18,13 @@ test.each([
   ['https://site.test/?Code=5&state=6', 'https://site.test/'],
   ['about:blank', undefined],
   ['file:///etc/passwd', undefined],
-])('a visit to %s is kept as %s', (url, kept) => {
+])('a visit to %s is saved as %s', (url, kept) => {
   const { history } = setUp();
   history.recordNavigation({ url, title: ' A\u0007 page ' });
   expect(history.read().history.map((entry) => [entry.url, entry.title])).toEqual(kept ? [[kept, 'A page']] : []);
 });
 
-test('a page visited again moves to the front; old visits fade', () => {
+test('revisiting a page moves it to the top, and old visits expire', () => {
   const { history, clock } = setUp();
   history.recordNavigation({ url: 'https://a.test/', title: 'A' });
   history.recordNavigation({ url: 'https://b.test/' });
@@ -38,13 +38,13 @@ test('a page visited again moves to the front; old visits fade', () => {
   expect(history.search(' B.TEST ')).toHaveLength(1);
   clock.now += 90 * DAY - 1;
   expect(history.search()).toMatchObject([{ url: 'https://a.test/' }]);
-  clock.now -= DAY; // someone sets the clock right
+  clock.now -= DAY; // someone corrects the clock
   history.recordNavigation({ url: 'https://c.test/' });
   history.recordNavigation({ url: 'https://a.test/' });
   expect(history.search()).toMatchObject([{ url: 'https://a.test/', visitCount: 3 }, { url: 'https://c.test/' }]);
 });
 
-test('a page that gives itself endless addresses leaves the visits to other sites alone', () => {
+test('a site that generates endless addresses does not push out visits to other sites', () => {
   const { history } = setUp();
   for (let page = 0; page < 50; page++) history.recordNavigation({ url: `https://kept.test/${page}` });
   const long = 'x'.repeat(1_000_000);
@@ -61,7 +61,7 @@ test('a page that gives itself endless addresses leaves the visits to other site
   expect(JSON.stringify(history.read()).length).toBeLessThan(8_100_000);
 });
 
-test('a window that a private session opens later knows where the others have been', async () => {
+test("a window opened later in a private session gets the session's history", async () => {
   const { history, clock } = setUp();
   history.recordNavigation({ url: 'https://a.test/', title: 'A' });
   history.recordNavigation({ url: 'https://b.test/' });
@@ -71,7 +71,7 @@ test('a window that a private session opens later knows where the others have be
   await vi.waitFor(() => expect(later.search()).toMatchObject([{ url: 'https://a.test/', title: 'A' }]));
 });
 
-test('an import takes plausible visits once, up to the room there is, and can be undone', () => {
+test('an import adds plausible visits once, as far as there is room, and can be undone', () => {
   const { history } = setUp();
   history.recordNavigation({ url: 'https://known.test/' });
   const visit = (url: string, lastVisitedAt = NOW - DAY) => ({ url, title: '', lastVisitedAt, visitCount: 0 });
@@ -91,7 +91,7 @@ test('an import takes plausible visits once, up to the room there is, and can be
   ).toMatchObject({ added: 9999, rejected: 2001 });
 });
 
-test('a full history loses its oldest visit to a new one, and no more', () => {
+test('a full history drops only its oldest visit for each new one', () => {
   const { history } = setUp();
   const words = 'as long as usual '.repeat(10);
   history.importMany(
@@ -111,7 +111,7 @@ test('a full history loses its oldest visit to a new one, and no more', () => {
   ]);
 });
 
-test('a closed tab keeps its way and its places; what is stored of it holds no secrets', () => {
+test('a closed tab keeps its history and scroll positions, and is stored without secrets', () => {
   const { history } = setUp();
   const tab = { ...mkTab('https://d.test/?code=5#/inbox'), title: 'D' };
   const entries = ['https://a.test/', tab.url, 'https://c.test/#access_token=x'];
@@ -145,7 +145,7 @@ test('a closed tab keeps its way and its places; what is stored of it holds no s
   expect(history.recentlyClosed()[0]?.navigation).toEqual({ entries: long.slice(5, 25), index: 15 });
 });
 
-test('an app that closes with all its tabs is one change', () => {
+test('closing an app with all its tabs counts as one change', () => {
   const { history } = setUp();
   let changes = 0;
   history.subscribe(() => changes++);

@@ -37,12 +37,12 @@ export class BrowsingHistoryStore {
   readonly #now: () => number;
   readonly #places: TabPlaces | null;
   readonly #listeners = new Set<() => void>();
-  /** Where each open tab has been. This is stored only when the tab closes. */
+  /** The history of each open tab, stored only when the tab closes. */
   readonly #tabNavigation = new Map<string, ClosedTabNavigation>();
-  /** Closed tabs with their full addresses, for this window alone. The stored addresses hold no secrets. */
+  /** Closed tabs with their full addresses, for this window only. The stored addresses contain no secrets. */
   readonly #closedWhole = new Map<string, { url: string; navigation: ClosedTabNavigation }>();
 
-  /** `places`: how far the tabs of the last start were scrolled. */
+  /** `places`: how far the last run's tabs were scrolled. */
   constructor(storage: PageStorage | null, now: () => number = Date.now, places: TabPlaces | null = null) {
     this.#places = places;
     this.#keeper = new HistoryKeeper(storage, now, () => this.#tellListeners());
@@ -53,7 +53,7 @@ export class BrowsingHistoryStore {
     return this.#keeper.read();
   }
 
-  /** Hears changes from this window and from the identity's others. */
+  /** Reports changes from all of the identity's windows. */
   subscribe(listener: () => void): () => void {
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);
@@ -94,14 +94,14 @@ export class BrowsingHistoryStore {
     this.#forget(this.read().history.filter((entry) => entry.id === id));
   }
 
-  /** Removes the visits between two times, both included. Answers what was removed; `importMany` brings it back. */
+  /** Removes the visits between two times, both included. Returns what was removed; `importMany` restores it. */
   removeRange(from: number, to: number): HistoryEntry[] {
     return this.#forget(
       this.read().history.filter(({ lastVisitedAt }) => lastVisitedAt >= from && lastVisitedAt <= to),
     );
   }
 
-  /** Answers what was removed, like `removeRange`. */
+  /** Returns what was removed, like `removeRange`. */
   clearHistory(): HistoryEntry[] {
     return this.#forget(this.read().history);
   }
@@ -147,7 +147,7 @@ export class BrowsingHistoryStore {
     return this.recordClosedTabs([tab])[0] ?? null;
   }
 
-  /** Remembers closed tabs. Null for a tab that is not worth remembering. */
+  /** Remembers closed tabs. Null for a tab that isn't worth remembering. */
   recordClosedTabs(tabs: ClosedTab[]): (RecentlyClosedEntry | null)[] {
     const closedAt = this.#now();
     const entries = tabs.map((tab) => this.#closedEntry(tab, closedAt));
@@ -203,7 +203,7 @@ export class BrowsingHistoryStore {
     this.#forget(this.read().recentlyClosed);
   }
 
-  // The way of each open tab. A sample counts only while its page is still the one the tab shows.
+  // The navigation history of each open tab. A sample counts only while the tab still shows its page.
 
   recordTabNavigation(tabId: string, past: Past): void {
     this.#tabNavigation.set(tabId, navigated(this.#tabNavigation.get(tabId), past));
@@ -230,7 +230,7 @@ export class BrowsingHistoryStore {
     return this.#tabNavigation.get(tabId);
   }
 
-  /** How the tab has left the page at this very address; null when the tab showed another page last. */
+  /** How the tab left the page at exactly this address; null if the tab last showed another page. */
   tabPlace(
     tabId: string,
     url: string,

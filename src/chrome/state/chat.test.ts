@@ -9,7 +9,7 @@ beforeEach(() => {
 });
 const bob = { id: 'b', title: 'Bob', unread: 2 };
 
-test('what was known stays until the chat says that there is nothing, also at the next start', async () => {
+test('conversations are kept, even after a restart, until the chat reports that there are none', async () => {
   const chat = await import('./chat.ts');
   chat.updateChatConversationMetadata({ conversations: [bob], complete: true });
   chat.updateChatConversationMetadata({ conversations: [], complete: false });
@@ -22,7 +22,7 @@ test('what was known stays until the chat says that there is nothing, also at th
   expect((await import('./chat.ts')).chatCompanionSnapshot().conversations).toEqual([]);
 });
 
-test('a removal without an answer is given up, and nobody is left to carry it out later', async () => {
+test('a removal that times out is dropped and not carried out later', async () => {
   const chat = await import('./chat.ts');
   const { attempt } = chat.chatCompanionSnapshot();
   chat.requestChatAction({ type: 'remove', conversationId: 'b' });

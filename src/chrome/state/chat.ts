@@ -30,20 +30,20 @@ import type { ChromeState, CommandContext } from './types.ts';
 export type ChatAction = { id: number; type: ChatActionType; conversationId: string };
 export type ChatActionResult = { type: ChatActionType; conversationId: string; ok: boolean; error?: string };
 export type ChatCompanionSnapshot = ChatList & {
-  /** The conversation that the panel is to open next. */
+  /** The conversation that the panel should open next. */
   targetConversationId: string | null;
-  /** Rises with each wish to open a conversation, since the same one may be wanted again. */
+  /** Incremented by each request to open a conversation, since the same one may be requested twice. */
   targets: number;
-  /** The chat has not opened that conversation yet. */
+  /** The chat hasn't opened that conversation yet. */
   isOpening: boolean;
-  /** Whether the chat has told its list since this page started. */
+  /** Whether the chat has sent its list since this page started. */
   live: boolean;
-  /** Actions that were asked for and not answered yet. */
+  /** Actions that were requested and have no response yet. */
   actions: (ChatAction & { handed?: true })[];
   actionResult: ChatActionResult | null;
-  /** Whether the last try to get the list is over, however it went. */
+  /** Whether the last attempt to get the list is over, successful or not. */
   settled: boolean;
-  /** Rises with each new try to get the list. Each try has a page of its own. */
+  /** Incremented by each attempt to get the list. Each one has its own page. */
   attempt: number;
 };
 
@@ -88,7 +88,7 @@ function change(patch: Partial<ChatCompanionSnapshot>): void {
   for (const listener of [...listeners]) listener();
 }
 
-/** An empty list that may not be all never takes away what is known. */
+/** An empty list that may be incomplete never clears what is known. */
 export function updateChatConversationMetadata(raw: unknown): void {
   const list = sanitizeChatConversationMetadata(raw);
   const { conversations, complete } = list;
@@ -107,20 +107,20 @@ export function chatConversationFeedTimedOut(): void {
   if (conversations.length === 0) forgetCache();
 }
 
-/** Whether all conversations are known, or as many as the chat ever tells. */
+/** Whether all conversations are known, or as many as the chat ever reports. */
 export const isListed = ({ live, complete, conversations }: ChatCompanionSnapshot): boolean =>
   live && (complete || conversations.length === MAX_CHAT_CONVERSATIONS);
 
-/** Whether this window asks the chat for its list by itself. Other windows ask only when the user opens the chat. */
+/** Whether this window requests the chat's list on its own. Others do so only when the user opens the chat. */
 export const loadsChats = ({ privateWindow, profile }: Pick<ChromeState, 'privateWindow' | 'profile'>): boolean =>
   host.desktop !== null && !privateWindow && !profile;
 
-/** Asks for the list once more, with a new page: somebody waits for the list, or it is old. */
+/** Requests the list again, with a new page: the user is waiting for it, or it is outdated. */
 export const loadChatConversations = (): void =>
   change({ settled: false, complete: false, attempt: chatCompanionSnapshot().attempt + 1 });
 
 let isInBurst = false;
-/** Hears that somebody has written while the chat is closed. All messages of one moment cause one request for the list. */
+/** Someone has sent a message while the chat is closed. A burst of messages causes one request for the list. */
 export function hearChatNews(): void {
   if (isInBurst) return;
   isInBurst = true;
@@ -130,7 +130,7 @@ export function hearChatNews(): void {
   }, BURST_MS);
 }
 
-/** Takes the list from a chat in a tab. That chat does not know which conversation the panel shows. */
+/** Takes the list from a chat in a tab. That chat doesn't know which conversation the panel shows. */
 export const hearChatTab = (list: unknown): void =>
   updateChatConversationMetadata({
     ...(list as object),
@@ -155,14 +155,14 @@ export function requestChatAction({ type, conversationId: wanted }: Omit<ChatAct
   }, ACTION_MS);
 }
 
-/** Notes that the chat app has got the action. The action stays until the chat says what came of it. */
+/** Notes that the chat app has received the action. The action stays until the chat reports its result. */
 export function ackChatAction(id: number): void {
   const { actions } = chatCompanionSnapshot();
   if (actions.some((action) => action.id === id && !action.handed))
     change({ actions: actions.map((action) => (action.id === id ? { ...action, handed: true } : action)) });
 }
 
-/** Gives up an action that nobody has answered. It must not be carried out later, so the page that may still work on it is replaced. */
+/** Gives up an action that got no response. It must not be carried out later, so the page that may still be working on it is replaced. */
 function giveUpChatAction(id: number): void {
   const { actions, attempt } = chatCompanionSnapshot();
   change({ actions: actions.filter((action) => action.id !== id), attempt: attempt + 1 });
@@ -175,12 +175,12 @@ export function reportChatActionResult(raw: unknown): void {
   const problem = boundedText(error, 200);
   const { actions } = chatCompanionSnapshot();
   const done = actions.find((action) => action.type === type && action.conversationId === id);
-  if (!done) return; // nobody has asked for this action, or nobody waits for it any more
+  if (!done) return; // this action was not requested, or nothing waits for it anymore
   change({ actions: actions.filter((action) => action !== done) });
   showResult({ type: done.type, conversationId: id, ok: ok === true, ...(problem && { error: problem }) });
 }
 
-/** Says what came of an action, except for a removal: the dialog that waits for that one tells. */
+/** Reports the result of an action, except for a removal: the dialog that waits for it does that. */
 function showResult(actionResult: ChatActionResult): void {
   const { type, ok, error } = actionResult;
   change({ actionResult });
@@ -195,19 +195,19 @@ export function targetChatConversation(targetConversationId: string | null): voi
   const targets = chatCompanionSnapshot().targets + 1;
   change({ targetConversationId, targets, isOpening: true });
   setTimeout(() => {
-    if (chatCompanionSnapshot().targets === targets) change({ isOpening: false }); // it may be gone, or the user has gone on in the chat
+    if (chatCompanionSnapshot().targets === targets) change({ isOpening: false }); // it may be gone, or the user has moved on in the chat
   }, OPENING_MS);
 }
 
-/** Called when the panel has closed: no conversation is shown any more, and none is to be opened. */
+/** Called when the panel has closed: no conversation is shown anymore, and none should open. */
 export const leaveChat = (): void =>
   change({ activeConversationId: null, targetConversationId: null, isOpening: false });
 
-/** The conversation that the panel shows, or will show as soon as the chat has it: a slow one must not turn the next press around. */
+/** The conversation that the panel shows, or will show once the chat has it: a slow one must not reverse the next click. */
 export const conversationInPanel = (chat: ChatCompanionSnapshot): string | null =>
   chat.isOpening ? chat.targetConversationId : chat.activeConversationId;
 
-/** The conversations as they will be once the chat has done what it was asked. */
+/** The conversations as they will be after the requested actions. */
 export function shownConversations({ conversations, actions }: ChatCompanionSnapshot): ChatConversation[] {
   const pins = new Map(
     actions.filter(({ type }) => type !== 'remove').map(({ conversationId, type }) => [conversationId, type === 'pin']),
@@ -230,7 +230,7 @@ export const chatConversationAction = (
 
 type Link = { present: boolean; liveTitle: string | null; renamed: boolean; unavailable: boolean };
 
-/** How the conversation stands that a group of tabs is linked to. */
+/** The status of the conversation that a tab group is linked to. */
 export function linkedChatConversationStatus(
   linkedId: string,
   savedTitle: string | undefined,
@@ -251,7 +251,7 @@ export function rememberOpenChatConversation(config: ChromeConfig, conversationI
 }
 
 let panelPage = -1;
-/** The page of the visible panel, or -1. */
+/** The visible panel's page, or -1. */
 export const chatCompanionWebContentsId = (): number => panelPage;
 export function setChatCompanionWebContentsId(id: number): void {
   panelPage = id > 0 ? id : -1;
@@ -260,16 +260,16 @@ export function setChatCompanionWebContentsId(id: number): void {
 type Window = Pick<CommandContext, 'dispatch' | 'getState'>;
 
 let wantsKeyboard = false;
-/** Whether the user has asked for the chat and waits for it. */
+/** Whether the user has opened the chat and is waiting for it. */
 export const isChatWanted = (): boolean => wantsKeyboard;
-/** Whether the user wanted the conversation in order to write there. True once. */
+/** Whether the user opened the conversation to write there. True only once. */
 export function takeChatKeyboard(): boolean {
   const wanted = wantsKeyboard;
   wantsKeyboard = false;
   return wanted;
 }
 
-/** Opens a conversation, or without an id whatever the chat shows by itself. */
+/** Opens a conversation, or without an ID, whatever the chat shows by default. */
 export function openChat({ dispatch, getState }: Window, conversationId?: string): void {
   if (host.phone) return void host.phone.tell('open-chat-conversation', conversationId ? { conversationId } : {});
   wantsKeyboard = true;
@@ -282,7 +282,7 @@ export function openChat({ dispatch, getState }: Window, conversationId?: string
   dispatch({ ui: { panel: chatPanel(config, ui.panel) } });
 }
 
-/** Hands something to the chat. The panel keeps it until the chat is there; a phone's app opens the chat with it. */
+/** Shares something with the chat. The panel keeps it until the chat is ready; a phone's app opens the chat with it. */
 export function shareWithChat(window: Window, chatShare: ChatShare): void {
   if (host.phone) {
     const target = mobileChatShareUrl(chatShare, settings().chatUrl);
@@ -292,7 +292,7 @@ export function shareWithChat(window: Window, chatShare: ChatShare): void {
   window.dispatch({ ui: { chatShare } });
 }
 
-/** Opens a conversation. When the panel shows it already, the press closes the panel. */
+/** Opens a conversation. If the panel already shows it, closes the panel. */
 export function selectChat(window: Window, conversationId: string): void {
   const shown = conversationInPanel(chatCompanionSnapshot());
   const action = chatConversationAction(isChatOpen(window.getState()), shown, conversationId);
@@ -321,7 +321,7 @@ function readCache(): ChatConversation[] {
 }
 const forgetCache = () => guarded(() => pageStorage().removeItem(CACHE));
 
-/** Does something with the storage. Where there is none, the list is asked for at each start. */
+/** Accesses the storage. If there is none, the list is requested at each start. */
 function guarded<Value>(work: () => Value): Value | undefined {
   try {
     return work();

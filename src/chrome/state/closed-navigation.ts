@@ -20,10 +20,10 @@ export const CLOSED_FORM_CONTROL_LIMIT = 12;
 export const CLOSED_FORM_VALUE_LIMIT = 2048;
 export const CLOSED_FORM_TOTAL_LIMIT = 8192;
 export const CLOSED_FORM_ORDINAL_LIMIT = 127;
-/** All control characters but tab, line feed and carriage return. */
+/** All control characters except tab, line feed, and carriage return. */
 export const REFUSED_CONTROL = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
 
-/** Notes that the tab went to another address. Scroll positions in its other pages stay with their addresses. */
+/** Records that the tab went to another address. Scroll positions in its other pages stay with their addresses. */
 export function navigated(before: ClosedTabNavigation | undefined, { entries, index }: Past): ClosedTabNavigation {
   const places = new Map(before?.entries.map((url, position) => [url, before.scroll?.[position] ?? null]));
   const scroll = entries.map((url) => places.get(url) ?? null);

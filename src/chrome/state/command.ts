@@ -9,37 +9,34 @@ import type { ChromeState, CommandContext, MenuRow } from './types.ts';
 export type { CommandContext, RunCommand } from './types.ts';
 
 export type Command = {
-  /** The name by which keys (`shared/keys.ts`), menus and the main process call the command. */
+  /** The name that keys (`shared/keys.ts`), menus, and the main process use for the command. */
   name: string;
   label: string;
   icon?: LucideIcon;
-  /**
-   * Where the palette lists the command, and further words by which it is found there. The palette does not list a command without
-   * this.
-   */
+  /** Where the palette lists the command, and extra keywords for finding it. Without this, the palette doesn't list the command. */
   palette?: { group: PaletteGroup; keywords?: string };
   /** The command's place in the main menu. */
   menu?: MenuPlace;
-  /** Why the command cannot be carried out now; null when it can. */
+  /** Why the command is unavailable now; null if it isn't. */
   unless?(state: WindowState): string | null;
   /**
-   * True when the command would change nothing just now, so that the palette leaves it out. Keys try all the same: the frame may learn
-   * of a change late.
+   * True if the command would currently change nothing, so that the palette omits it. Keys still try, since the frame may learn of a change
+   * late.
    */
   isIdle?(state: ChromeState): boolean;
-  /** Absent for a row of the menu that only holds others. */
+  /** Absent for a menu row that only contains others. */
   run?(context: CommandContext, argument?: string): unknown;
 };
 
 export type PaletteGroup = 'Tabs' | 'Navigation' | 'Layout' | 'Appearance' | 'Tools' | 'View' | 'Account';
 
 export type MenuPlace = {
-  /** A section of the main menu; `frame/menus/main-menu.tsx` says where it stands. */
+  /** A section of the main menu; `frame/menus/main-menu.tsx` defines where it goes. */
   in: 'account' | 'window' | 'adblock' | 'devices' | 'services' | 'page' | 'tools';
   /** Rows with lower numbers come first. */
   at: number;
   label?: string;
-  /** What the row shows beside its name; null leaves it out. */
+  /** What the row shows beside its name; null omits the row. */
   row?(view: MenuView): Partial<MenuRow> | null;
 };
 
@@ -48,7 +45,7 @@ export type WindowState = Pick<ChromeState, 'activeTabId' | 'profile' | 'private
 export type MenuView = WindowState &
   Pick<ChromeState, 'config' | 'themeSource' | 'update'> &
   Pick<ChromeState['ui'], 'account' | 'searchQueryUrl'> & {
-    /** From the main process, so a moment late. */
+    /** From the main process, so slightly delayed. */
     info: MenuInfo | null;
     adblock: AdblockStats | null;
     changeInfo(change: Partial<MenuInfo>): void;
@@ -60,7 +57,7 @@ export const notInPrivateWindows = ({ privateWindow }: WindowState): string | nu
 export const onlyInOrdinaryWindows = (state: WindowState): string | null =>
   notInPrivateWindows(state) ?? (host.phone || state.profile ? 'Only in windows of the default account' : null);
 
-/** Opens the main menu at the row of a command that has more behind it. */
+/** Opens the main menu at the row of a command that has a submenu. */
 export const showInMenu =
   (name: string): NonNullable<Command['run']> =>
   ({ dispatch }) =>
@@ -68,7 +65,7 @@ export const showInMenu =
 
 export const activeTab = (state: ChromeState): ChromeTab | null => tabById(state.tabs, state.activeTabId);
 
-/** Tells the user something in a notice, where a command would otherwise end in silence. */
+/** Tells the user something in a notification when a command would otherwise end silently. */
 export function say(id: string, title: string, meta?: string): void {
   void host.desktop?.tell('show-browser-toast', { id, title, meta });
 }

@@ -16,5 +16,5 @@ export function changeConfig(dispatch: Dispatch, change: Partial<ChromeConfig>):
   });
 }
 
-/** Whether the settings that the host sends back were changed again meanwhile: the newest state is still on its way. */
+/** Whether the settings were changed again since those that the host is sending back: the newest are still on their way. */
 export const isConfigOutdated = (): boolean => unanswered > 1;

@@ -5,7 +5,7 @@ import { type ContentId, tabIdForWebContents } from './refs.ts';
 
 export type DockFailure = 'network' | 'renderer';
 export type DockMedia = { state: 'playing' | 'paused'; webContentsId?: number };
-/** A new record replaces this one after each change. */
+/** Replaced with a new record after each change. */
 export type DockStatus = {
   revision: number;
   failures: ReadonlyMap<string, DockFailure>;
@@ -56,7 +56,7 @@ export function setDockMedia(entries: MediaEntry[], contentIds: ContentId[]): vo
   publishMedia(media);
 }
 
-/** What the phone's host says is checked, since it comes from outside. */
+/** Data from the phone's host is validated, since it comes from outside. */
 export function setMobileDockMedia(entries: unknown): void {
   if (!Array.isArray(entries)) return;
   const media = new Map<string, DockMedia>();

@@ -4,7 +4,7 @@ import { addTab, mkTab } from './app-model.ts';
 import { syncDock } from './dock-sync.ts';
 import { createChromeStore } from './store.ts';
 
-test('a tab opened before the first state arrives stays open beside the stored ones', () => {
+test('a tab opened before the first state arrives is kept next to the stored ones', () => {
   const store = createChromeStore();
   const dock = syncDock(store, async () => ({ ok: true, dockRevision: 1, dockVersion: 1 }));
   store.dispatch((state) => addTab(state, 'https://early.test/'));
@@ -27,7 +27,7 @@ test('a tab opened before the first state arrives stays open beside the stored o
   dock.dispose();
 });
 
-test('when another window closes the tab in front, its neighbour comes, and no saved page that sleeps', () => {
+test('when another window closes the active tab, its neighbor is activated, not a sleeping saved page', () => {
   const store = createChromeStore();
   const dock = syncDock(store, async () => ({ ok: true, dockRevision: 1, dockVersion: 1 }));
   const [open, closed] = [mkTab('https://open.test/'), mkTab('https://closed.test/')];

@@ -15,7 +15,7 @@ import { whenLeaving } from './when-leaving.ts';
 const SETTLED_MS = 600;
 
 export type DockSync = {
-  /** Whether the main process has every change of this window. */
+  /** Whether the main process has all changes from this window. */
   readonly settled: boolean;
   receive(message: ToldState): void;
   dispose(): void;
@@ -66,7 +66,7 @@ export function syncDock(store: ChromeStore, send: DockClientOptions['send']): D
       if (message.primaryWindow !== undefined) markIds(message.primaryWindow);
       const isWhole = message.privateWindow !== undefined;
       if (isWhole && started) {
-        // This is the answer to a question that was repeated on a slow machine. The user has gone on since the first answer.
+        // This answers a request that was repeated on a slow machine. The user has moved on since the first answer.
         const { tabs, apps, groups } = patch;
         client.receive({ tabs, apps, groups, dockRevision: dockRevision ?? 0, dockVersion: dockVersion ?? 0 });
         return;
@@ -77,7 +77,7 @@ export function syncDock(store: ChromeStore, send: DockClientOptions['send']): D
         if (!isWhole) return;
         client.start({ dockRevision: dockRevision ?? 0, dockVersion: dockVersion ?? 0 });
         started = true;
-        // Opens the pages that a quick user has asked for before the lists came.
+        // Opens the pages that a fast user requested before the lists arrived.
         for (const { url } of early) dispatch((state) => addTab(modelOf(state), url));
         return;
       }
@@ -103,7 +103,7 @@ const modelOf = ({ tabs, apps, groups, activeTabId, activeAppId, split }: Chrome
   split,
 });
 
-/** Lists from the main process. The tab and app that this window shows stay chosen while the lists still have them. */
+/** Lists from the main process. This window's active tab and app stay selected while the lists still contain them. */
 function receivedLists(state: ChromeState, received: Partial<DockModel>): Partial<DockModel> {
   const next = { ...received };
   const { tabs, apps, groups } = received;
@@ -123,7 +123,7 @@ function receivedLists(state: ChromeState, received: Partial<DockModel>): Partia
   primeIds(tabs, apps ?? [], groups ?? []);
   if (received.activeTabId === undefined) {
     const find = (wanted: string | null) => tabs.find(({ id }) => id === wanted);
-    // When another window has closed the active tab, the next one comes to the front as if it had been closed here.
+    // If another window has closed the active tab, the next one becomes active as if it had been closed here.
     const neighbour = () => state.activeTabId && find(removeTab(dockOf(state), state.activeTabId).activeTabId);
     const active = find(state.activeTabId) || neighbour() || tabs.find((tab) => !isPutAway(tab)) || tabs[0];
     next.activeTabId = active?.id ?? null;

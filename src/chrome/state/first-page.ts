@@ -3,13 +3,13 @@ import { useContext, useEffect, useState } from 'react';
 import type { ChromeStore } from './store.ts';
 import { StateCtx, tabById } from './store-context.ts';
 
-/** How long to wait: a page that never stops loading must not hold up the rest for good. */
+/** How long to wait: a page that never stops loading must not delay the rest forever. */
 const LONGEST_MS = 10_000;
 
 let there: Promise<void> | null = null;
 let isThere = false;
 
-/** Whether the first page is there. The window looks for that only once somebody asks. */
+/** Whether the first page has loaded. The window checks that only once it is asked. */
 export function useFirstPageThere(): boolean {
   const store = useContext(StateCtx);
   const [is, set] = useState(isThere);

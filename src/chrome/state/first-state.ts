@@ -8,13 +8,13 @@ const known = Promise.withResolvers<void>();
 /** Resolves when the window knows its tabs. */
 export const filled = known.promise;
 
-/** Does what the user wants once the window knows its tabs. */
+/** Runs a user's action once the window knows its tabs. */
 export function whenFilled(act: () => void): void {
   if (waiting) waiting.push(act);
   else act();
 }
 
-/** Whether something that the user wants has yet to begin. */
+/** Whether a user's action has yet to begin. */
 export const isActing = (): boolean => !!waiting?.length;
 
 export function windowFilled(): void {

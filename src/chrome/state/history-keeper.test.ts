@@ -5,7 +5,7 @@ import type { PageStorage } from './storage.ts';
 const NOW = 1_800_000_000_000;
 let starts = 0;
 
-/** A storage that is shared by the windows of all starts of the program. */
+/** Storage shared by the windows of all runs of the program. */
 function disk({ room = Infinity, stored = 0 } = {}) {
   const values = new Map<string, string>();
   const clock = { now: NOW };
@@ -55,7 +55,7 @@ function disk({ room = Infinity, stored = 0 } = {}) {
     const all = Array.from({ length: windows }, open);
     await vi.waitFor(async () =>
       expect((await navigator.locks.query()).held?.some((lock) => lock.name?.startsWith(name))).toBe(true),
-    ); // one saves for all
+    ); // one window saves for all
     return all as [HistoryKeeper, ...HistoryKeeper[]];
   };
   return { start, values, clock, visit };
@@ -63,7 +63,7 @@ function disk({ room = Infinity, stored = 0 } = {}) {
 
 const names = (keeper: HistoryKeeper) => keeper.read().history.map(({ id }) => id.slice(2));
 
-test.each([0, 1000])('two windows that browse at once lose nothing, with %i visits stored before', async (stored) => {
+test.each([0, 1000])('two windows browsing at once lose no visits, with %i already stored', async (stored) => {
   const { start, values, visit } = disk({ stored });
   const [first, second] = (await start(2)) as [HistoryKeeper, HistoryKeeper];
   for (let count = 0; count < 5; count++) {
@@ -79,7 +79,7 @@ test.each([0, 1000])('two windows that browse at once lose nothing, with %i visi
   );
   first.save();
   const late = visit('late');
-  second.change({ visit: late }); // and both windows close before the first hears of it
+  second.change({ visit: late }); // and both windows close before the first learns of it
   first.save(true);
   second.save(true);
   const [next] = await start();
@@ -89,7 +89,7 @@ test.each([0, 1000])('two windows that browse at once lose nothing, with %i visi
   expect([...values.keys()]).toHaveLength(stored > 0 ? 2 : 1);
 });
 
-test('a long record is not written for each visit, but at once when something is to be forgotten', async () => {
+test('a long history is not rewritten on every visit, but immediately when something is deleted', async () => {
   const { start, values, visit } = disk({ stored: 1000 });
   const before = values.get(HISTORY_STORAGE_KEY);
   const [window] = await start();
@@ -109,7 +109,7 @@ test('a long record is not written for each visit, but at once when something is
   });
 });
 
-test('when there is no room the oldest visits go; without any room the window goes on', async () => {
+test('when storage is full, the oldest visits are dropped and the window keeps working', async () => {
   const { start, values, visit } = disk({ stored: 100, room: 5000 });
   const [window] = await start();
   window.change({ visit: visit('new') });
@@ -124,7 +124,7 @@ test('when there is no room the oldest visits go; without any room the window go
   expect(names(other)).toEqual(['kept']);
 });
 
-test('what cannot be read is empty; entries that are damaged drop out one by one', async () => {
+test('unreadable history counts as empty, and damaged entries are skipped one by one', async () => {
   const { start, values, visit } = disk();
   for (const [text, kept] of [
     ['{', []],
@@ -138,7 +138,7 @@ test('what cannot be read is empty; entries that are damaged drop out one by one
   }
 });
 
-test('what is visited before the record has come is added to it, and nothing is written over it', async () => {
+test('visits made before the history has loaded are added to it without overwriting anything', async () => {
   const { values, visit } = disk({ stored: 10 });
   const { promise, resolve } = Promise.withResolvers<void>();
   const late = new Map<string, string>();

@@ -17,10 +17,7 @@ import { whenLeaving } from './when-leaving.ts';
 export const HISTORY_STORAGE_KEY = 'quib-browser-history-v1';
 const CHANGES_KEY = `${HISTORY_STORAGE_KEY}.`;
 const SAVE_DELAY_MS = 2000;
-/**
- * How long the other windows keep a change, in case the writer ends before it has saved the change: out of sight a window's timers run
- * once a minute.
- */
+/** How long other windows keep a change, in case the writer ends before saving it: timers in hidden windows run once a minute. */
 const KEEP_MS = 120_000;
 const LONG_RECORD = 50_000;
 const MOST_CHANGES = 100_000;
@@ -34,13 +31,13 @@ export class HistoryKeeper {
   #data: HistoryStoreData | null = null;
   #isWriter = false;
   /**
-   * Changes that may not be saved yet, oldest first. Those of a private session are never saved, and a new window of the session gets
-   * them all.
+   * Changes that may not be saved yet, oldest first. Those of a private session are never saved, and a new window of the session gets all
+   * of them.
    */
   #fresh: HistoryChange[] = [];
-  /** The changes that are stored under this window's own key. */
+  /** The changes stored under this window's own key. */
   #saved: HistoryChange[] = [];
-  /** Keys of other windows whose changes are among ours now. */
+  /** Keys of other windows whose changes we have taken over. */
   #adopted: string[] = [];
   #timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -74,7 +71,7 @@ export class HistoryKeeper {
     this.#take(dated);
   }
 
-  /** Saves at once what still waits. A window that may be leaving saves its own, since the writer may be leaving too. */
+  /** Saves pending changes immediately. A window that may be closing saves its own, since the writer may be closing too. */
   save(isLeaving = false): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
@@ -99,7 +96,7 @@ export class HistoryKeeper {
     for (const key of this.#adopted.splice(0)) storage.removeItem(key);
   }
 
-  /** Reads the record anew once the storage is loaded. Pages that were visited by then are among the changes. */
+  /** Reads the record again once the storage has loaded. Pages visited before that are among the changes. */
   #loaded(storage: PageStorage): void {
     this.#data = null;
     this.#shareSaving(storage);
@@ -131,9 +128,9 @@ export class HistoryKeeper {
     const write = () => {
       this.#isWriter = true;
       this.#adopt(this.#changeKeys());
-      return new Promise(() => {}); // the lock is held as long as the window lives
+      return new Promise(() => {}); // the lock is held for the lifetime of the window
     };
-    // On phones pages have no locks, but there is only one window.
+    // Pages on phones have no locks, but there is only one window.
     void (navigator.locks?.request(`${storage.name}history`, write) ?? write());
     storage.onChange((key) => {
       if (this.#isWriter && key.startsWith(CHANGES_KEY) && storage.getItem(key) !== null) this.#adopt([key]);
@@ -141,8 +138,8 @@ export class HistoryKeeper {
   }
 
   /**
-   * Takes over the changes under other windows' keys, and saves them. Their windows may be about to go when they hide, or are gone
-   * like an earlier writer.
+   * Takes over the changes under other windows' keys, and saves them. Those windows may be about to close when they hide, or are gone like
+   * an earlier writer.
    */
   #adopt(keys: string[]): void {
     const changes = keys.flatMap((key) => parseChanges(this.#storage!.getItem(key))).sort(byTime);
@@ -156,7 +153,7 @@ export class HistoryKeeper {
     return this.#storage?.keys().filter((key) => key.startsWith(CHANGES_KEY)) ?? [];
   }
 
-  /** Writes the whole record. When there is no room for it, the oldest visits go. */
+  /** Writes the whole record. If there is no room for it, drops the oldest visits. */
   #putWhole(): boolean {
     for (
       let data = this.read();
@@ -184,8 +181,8 @@ export class HistoryKeeper {
 const byTime = (a: HistoryChange, b: HistoryChange) => a.at - b.at;
 
 /**
- * The changes that are still needed. Of several changes to one visited page the last one says all, and a page may change its title ten
- * times a second. Entries that were to be forgotten later on are left out, since these changes may end on the disk.
+ * The changes that are still needed. Of several changes to a visited page, the last one says everything, and a page may change its title
+ * ten times a second. Entries that were later forgotten are left out, since these changes may end up on disk.
  */
 function latest(changes: HistoryChange[]): HistoryChange[] {
   const seen = new Set<string>();

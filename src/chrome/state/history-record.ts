@@ -15,19 +15,18 @@ export type RecentlyClosedEntry = {
 export type HistoryStoreData = { version: 1; history: HistoryEntry[]; recentlyClosed: RecentlyClosedEntry[] };
 
 /**
- * A change to the history. Applying one twice, or after a newer one, does no harm, so windows can pass changes on and keep them as
- * they come.
+ * A change to the history. Applying one twice, or after a newer one, is harmless, so windows can forward and keep changes as they arrive.
  */
 export type HistoryChange = {
   at: number;
-  /** A visit, or a visited page's new title. */
+  /** A visit, or a new title for a visited page. */
   visit?: HistoryEntry;
   imported?: HistoryEntry[];
   /** Closed tabs, newest first. */
   closed?: RecentlyClosedEntry[];
-  /** The id of a closed tab that is open again. */
+  /** The ID of a closed tab that was reopened. */
   reopened?: string;
-  /** Ids of entries of either list that the user wants forgotten: they must not stay on the disk either. */
+  /** IDs of entries in either list that the user wants forgotten: they must not remain on disk either. */
   forgotten?: string[];
 };
 
@@ -107,10 +106,10 @@ export function pruneHistory({ history, recentlyClosed }: HistoryStoreData, now:
   };
 }
 
-/** Puts visits into the history. The thousands of old entries are gone through once, however many visits are new. */
+/** Adds visits to the history. The thousands of old entries are scanned only once, no matter how many visits are new. */
 function withVisits(history: HistoryEntry[], visits: HistoryEntry[]): HistoryEntry[] {
   if (visits.length === 0) return history;
-  const latest = new Map<string, HistoryEntry>(); // the page that was visited last stands at the end
+  const latest = new Map<string, HistoryEntry>(); // the last visited page is at the end
   for (const visit of visits) {
     const age = ageBetween(visit, latest.get(visit.url));
     if (age > 0) latest.delete(visit.url);
@@ -119,7 +118,7 @@ function withVisits(history: HistoryEntry[], visits: HistoryEntry[]): HistoryEnt
   const others: HistoryEntry[] = [];
   for (const old of history) {
     const visit = latest.get(old.url);
-    const age = visit ? ageBetween(visit, old) : -1; // when negative, another window has visited the page later
+    const age = visit ? ageBetween(visit, old) : -1; // if negative, another window has visited the page later
     if (age <= 0) {
       others.push(age === 0 ? visit! : old);
       latest.delete(old.url);
@@ -128,11 +127,11 @@ function withVisits(history: HistoryEntry[], visits: HistoryEntry[]): HistoryEnt
   return latest.size > 0 ? withRoom([...[...latest.values()].reverse(), ...others]) : others;
 }
 
-/** Which of two visits to a page is newer. The count of visits decides, since clocks go back and imported visits can lie ahead. */
+/** Which of two visits to a page is newer. The visit count decides, since clocks go back and imported visits can be in the future. */
 const ageBetween = (visit: HistoryEntry, old?: HistoryEntry): number =>
   old ? visit.visitCount - old.visitCount || visit.lastVisitedAt - old.lastVisitedAt : 1;
 
-/** Removes visits when there is no room, the oldest first. A site that has made many addresses loses its own, not those of others. */
+/** Removes visits if there is no room, oldest first. A site that has created many addresses loses its own, not those of others. */
 function withRoom(history: HistoryEntry[]): HistoryEntry[] {
   const sizeOf = ({ url, title }: HistoryEntry) => url.length + title.length + ENTRY_SIZE;
   let size = history.reduce((sum, entry) => sum + sizeOf(entry), 0);
@@ -153,10 +152,7 @@ function withRoom(history: HistoryEntry[]): HistoryEntry[] {
   return history.filter((entry) => !gone.has(entry));
 }
 
-/**
- * The entries that stay. When all of them do, this is the same list, so that what was made for the list, such as an index, still
- * holds.
- */
+/** The entries that stay. If all of them do, this is the same list, so that what was derived from it, such as an index, remains valid. */
 function staying<Entry>(list: Entry[], stays: (entry: Entry) => boolean, limit = Infinity): Entry[] {
   return list.length <= limit && list.every(stays) ? list : list.filter(stays).slice(0, limit);
 }

@@ -9,8 +9,8 @@ let suffix = '';
 export const nextId = (kind: Kind): string => `${kind}${++last[kind]}${suffix}`;
 
 /**
- * Raises the counters to the numbers already in use. Other ids do not count, neither "t-external" nor the random ones of
- * tabs from elsewhere, whose digits can be more than a number holds.
+ * Raises the counters to the numbers already in use. Other IDs don't count: neither "t-external" nor the random ones of tabs from
+ * elsewhere, whose digits can exceed what a number holds.
  */
 export function primeIds(
   tabs: Pick<ChromeTab, 'id'>[],
@@ -28,8 +28,8 @@ export function primeIds(
 }
 
 /**
- * Two windows of one identity count from the same dock and would give two new tabs the same id at the same moment, so that
- * one replaces the other. Only the primary window uses plain numbers; the others mark theirs.
+ * Two windows of one identity count from the same dock and could give two new tabs the same ID at the same moment, so that one replaces the
+ * other. Only the primary window uses plain numbers; the others add a suffix.
  */
 export function markIds(primary: boolean): void {
   suffix = primary ? '' : suffix || `-${Math.random().toString(36).slice(2, 6)}`;

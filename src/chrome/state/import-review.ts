@@ -10,8 +10,8 @@ const MAX_FOLDERS = 1000;
 const MAX_BOOKMARKS = 10_000;
 
 /**
- * Reads a source and opens the review. Without a source the user is asked for a file. When the file cannot be read, the main process
- * tells why.
+ * Reads a source and opens the review. Without a source, the user is asked for a file. If the file can't be read, the main process reports
+ * why.
  */
 export async function reviewImport(dispatch: Dispatch, sourceId?: string): Promise<void> {
   const reply = await host.desktop?.ask('import-bookmarks', sourceId ? { sourceId } : undefined);
@@ -66,7 +66,7 @@ function folderTree(reply: any) {
   }));
 }
 
-/** All folders together share one allowance of bookmarks. */
+/** All folders share one limit on bookmarks. */
 function boundedFolders(value: unknown) {
   let room = MAX_BOOKMARKS;
   return list(value)

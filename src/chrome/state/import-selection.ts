@@ -8,7 +8,7 @@ const MOST_STEPS = 8;
 
 export type BookmarkImportSelection = {
   bookmarks: SavedPage[];
-  /** The folders that name the groups: the chosen ones of a tree and those above them. */
+  /** The folders that name the groups: the selected ones of a tree and their ancestors. */
   folders: SavedFolder[];
   ready: number;
   duplicates: number;
@@ -65,14 +65,14 @@ function withAncestors(folders: TreeFolder[], chosen: ReadonlySet<string>): Tree
       folder = known.get(folder.parentId!);
     }
   }
-  // At the top of a tree stand the browser's own folders. Their names would hide those of what the user made in them.
+  // The browser's own folders are at the top of a tree. Their names would hide those of the user's folders in them.
   const isRoot = (id: string | null) => known.get(id!)?.parentId === null;
   return folders
     .filter(({ id }) => needed.has(id))
     .map((folder) => (isRoot(folder.parentId) ? { ...folder, parentId: null } : folder));
 }
 
-/** The folders of a category that hold anything. */
+/** The folders of a category that contain anything. */
 export function bookmarkImportCategoryFolderIds(
   folders: ImportFolder[],
   category: ImportFolder['category'],

@@ -7,19 +7,18 @@ import { StateCtx } from './store-context.ts';
 import type { ChromeState } from './types.ts';
 
 /**
- * How long to wait before changes are told. While nobody inspects a page nobody waits for them, and a page that loads changes much at
- * once.
+ * How long to wait before reporting changes. While no page is inspected, nothing waits for them, and a loading page changes a lot at once.
  */
 const PAUSE_MS = 500;
-/** The shorter wait while somebody inspects a page, and wants to see a new one from its beginning. */
+/** The shorter wait while a page is being inspected, so that new pages can be seen from the beginning. */
 const LOOKED_MS = 50;
-/** The longer wait once the main process has said that nobody inspects: with thousands of tabs each message costs a little. */
+/** The longer wait once the main process has reported that nothing is inspected: with thousands of tabs, messages are costly. */
 const UNWATCHED_MS = 30_000;
 
-/** Whether the main process knows the tabs. It refuses those of other accounts, whose pages are not for the inspector. */
+/** Whether the main process knows the tabs. It refuses those of other accounts, which the inspector must not see. */
 export type InspectSourceState = 'waiting' | 'ready' | 'refused';
 let told: InspectSourceState = 'waiting';
-/** How many parts of the frame follow the pages right now. */
+/** How many parts of the frame currently follow the pages. */
 let lookers = 0;
 const whenTold = new Set<() => void>();
 const whenChanged = new Set<() => void>();
@@ -32,14 +31,14 @@ export function onInspectSourceTold(listener: () => void): () => void {
   return () => whenTold.delete(listener);
 }
 
-/** The tabs are told at once, and whenever they change, until the result is called. */
+/** Reports the tabs now and whenever they change, until the returned function is called. */
 export function wantInspectSource(): () => void {
   lookers++;
   for (const listener of [...whenWanted]) listener();
   return () => void lookers--;
 }
 
-/** A tab has another page than before, or none. */
+/** A tab has a different page than before, or none. */
 export function notifyInspectContentChanged(): void {
   for (const listener of [...whenChanged]) listener();
 }
@@ -61,7 +60,7 @@ export function InspectSource(): null {
       pause = PAUSE_MS;
       host.desktop?.bridge.inspect.setSource({ ...changes, revision: ++revision }).then(
         (answer) => {
-          // whoever wants to inspect a page later gets all tabs at once
+          // the next time a page is inspected, all tabs are sent at once
           if (answer?.unwatched && !lookers) [published, pause] = [null, UNWATCHED_MS];
           isTold(answer?.isRefused ? 'refused' : 'ready');
         },
@@ -106,8 +105,8 @@ export function InspectSource(): null {
 type InspectSnapshot = ReturnType<typeof buildInspectSnapshot>;
 
 /**
- * The changes since the tabs were last told, or null when there are none. A tab that has not changed is named by its id alone, since
- * thousands of whole tabs would hold the page up.
+ * The changes since the tabs were last reported, or null if there are none. An unchanged tab is represented by its ID alone, since
+ * thousands of full tabs would block the page.
  */
 function changesSince(before: InspectSnapshot, now: InspectSnapshot) {
   const known = new Map(before.tabs.map((tab) => [tab.tabId, tab]));

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 
-test('a start shows the frame as it was left until the real one is there, which gets the press that the picture got', async () => {
+test('a snapshot of the frame is shown until the real one is ready and gets the clicks made on it', async () => {
   const root = document.body.appendChild(document.createElement('div'));
   root.id = 'root';
   let picture = '';
@@ -39,7 +39,7 @@ test('a start shows the frame as it was left until the real one is there, which 
 
   for (const [tab, top] of [
     [null, 40],
-    ['t2', 0], // is active only now, and the list has moved there
+    ['t2', 0], // only now active, and the list has scrolled there
   ] as const) {
     const again = await start();
     again.showLastPicture();

@@ -7,14 +7,14 @@ const tabs = ['a', 'b', 'c', 'd', 'asleep'].map(
 );
 
 test.each([
-  ['one never used goes first', { max: 3, mru: ['a', 'b', 'd'], split: null }, ['c']],
+  ['a tab that was never used is evicted first', { max: 3, mru: ['a', 'b', 'd'], split: null }, ['c']],
   ['then the least recently used', { max: 2, mru: ['a', 'b', 'c', 'd'], split: null }, ['d', 'c']],
   [
-    'what is shown stays, also over the cap',
+    'visible tabs stay, even over the limit',
     { max: 1, mru: [], split: { left: 'a', right: 'b', ratio: 0.5 } },
     ['c', 'd'],
   ],
-  ['no cap', { max: Number.POSITIVE_INFINITY, mru: [], split: null }, []],
+  ['no limit', { max: Number.POSITIVE_INFINITY, mru: [], split: null }, []],
 ])('%s', (_, { max, mru, split }, evicted) => {
   expect(tabsToEvict({ tabs, activeTabId: 'a', split }, mru, max)).toEqual(evicted);
 });
@@ -25,6 +25,6 @@ test.each([
   ['-1', 12],
   ['many', 12],
   ['7.9', 7],
-])('a cap of "%s" is %s', (text, cap) => {
+])('a limit of "%s" means %s', (text, cap) => {
   expect(maxLiveTabs(text)).toBe(cap);
 });

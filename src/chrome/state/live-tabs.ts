@@ -7,23 +7,20 @@ const MRU_LIMIT = 200;
 
 export const liveTabs = (tabs: ChromeTab[]): ChromeTab[] => tabs.filter((tab) => !tab.hibernated && !tab.crashed);
 
-/** Reads the cap as the environment gave it; 0 stands for none. */
+/** Parses the cap from the environment; 0 means none. */
 export function maxLiveTabs(text: string): number {
   const cap = text.trim() ? Number(text) : DEFAULT_MAX_LIVE_TABS;
   if (cap === 0) return Number.POSITIVE_INFINITY;
   return Number.isFinite(cap) && cap > 0 ? Math.trunc(cap) : DEFAULT_MAX_LIVE_TABS;
 }
 
-/** The ids most recently activated, newest first. */
+/** The most recently activated IDs, newest first. */
 export const touchMru = (mru: string[], id: string): string[] =>
   [id, ...mru.filter((other) => other !== id)].slice(0, MRU_LIMIT);
 
 type Shown = Pick<ChromeState, 'tabs' | 'activeTabId' | 'split'>;
 
-/**
- * Which tabs go to sleep, those that were used least recently first. What the user sees always stays, and so does what is in use; also
- * over the cap.
- */
+/** Which tabs go to sleep, least recently used first. Visible tabs and those in use always stay awake, even over the cap. */
 export function tabsToEvict(
   { tabs, activeTabId, split }: Shown,
   mru: string[],

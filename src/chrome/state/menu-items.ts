@@ -7,7 +7,7 @@ export const SEPARATOR: MenuSeparator = { separator: true };
 export const isSeparator = (item: MenuItem): item is MenuSeparator => 'separator' in item;
 export const isHeading = (item: MenuItem): item is MenuHeading => 'heading' in item;
 
-/** Whether a row would look and do the same: pictures count by their kind, and functions only carry out what the row says. */
+/** Whether a row would look and do the same. Icons are compared by kind; functions only carry out what the row says. */
 export function sameItem(a: MenuItem, b: MenuItem): boolean {
   const keys = Object.keys(a) as (keyof MenuItem)[];
   return keys.length === Object.keys(b).length && keys.every((key) => sameValue(key, a[key], b[key]));

@@ -2,14 +2,11 @@
 export type Named = { title: string; url: string };
 export type Match<Page> = { page: Page; score: number };
 
-/** Stands between texts. It cannot be typed, so no match reaches from one text into the next. */
+/** Separates texts. It can't be typed, so no match spans two texts. */
 const END = '\0';
 const HTTPS = 'https://';
 
-/**
- * Wraps a function so that it makes its value only once for each state of a list: each key press asks about the same thousands of
- * pages.
- */
+/** Memoizes a function for each state of a list, since every key press asks about the same thousands of pages. */
 export function oncePer<List extends object, Value>(make: (list: List) => Value): (list: List) => Value {
   const made = new WeakMap<List, Value>();
   return (list) => {
@@ -23,13 +20,13 @@ const indexes = oncePer((pages: Named[]) => new PageIndex(pages));
 export const indexOf = <Page extends Named>(pages: Page[]) => indexes(pages) as PageIndex<Page>;
 
 /**
- * Holds the titles and addresses of all pages in one text: the engine then searches thousands at once, and the first key costs no more
+ * Keeps the titles and addresses of all pages in one string: the engine then searches thousands at once, and the first key costs no more
  * than later ones.
  */
 export class PageIndex<Page extends Named> {
   readonly #pages: Page[];
   readonly #text: string;
-  /** Where each page's title and address begin. */
+  /** Where each page's title and address start. */
   readonly #titles: number[] = [];
   readonly #addresses: number[] = [];
 
@@ -49,7 +46,7 @@ export class PageIndex<Page extends Named> {
     this.#text = texts.join(END) + END;
   }
 
-  /** The pages that match, in their order. */
+  /** The matching pages, in order. */
   *matches(query: string): Generator<Match<Page>, void, undefined> {
     const wanted = query.trim().toLowerCase();
     for (let index = 0; index < this.#pages.length; index++) {

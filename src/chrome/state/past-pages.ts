@@ -8,7 +8,7 @@ import { indexOf } from './page-index.ts';
 
 export type PastPages = {
   subscribe(listener: () => void): () => void;
-  /** Visited pages, newest first. Like `closed`, this answers the same list until the list changes. */
+  /** Visited pages, newest first. Like `closed`, returns the same list until the list changes. */
   visited(): HistoryEntry[];
   closed(): RecentlyClosedEntry[];
   search(query: string, limit: number): HistoryEntry[];

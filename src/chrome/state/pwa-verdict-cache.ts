@@ -11,7 +11,7 @@ type Entry = { v: PwaVerdict; t: number; sticky?: boolean; registered?: boolean 
 const VERDICTS = 'quib.pwaVerdicts.v1';
 const EXCLUSIONS = 'quib.pwaExclusions.v1';
 const TTL_MS = 7 * 24 * 3_600_000;
-/** Every visited page brings a verdict, and all of them are written together. */
+/** Every visited page adds a verdict, so they are written together. */
 const SAVE_DELAY_MS = 3000;
 
 export type VerdictCache = ReturnType<typeof createVerdictCache>;
@@ -34,8 +34,8 @@ export function createVerdictCache({
   const save = () => {
     clearTimeout(waiting);
     waiting = undefined;
-    // Only web apps are stored. Most sites are none, and say so again when they are next visited. A list of them would only tell where
-    // somebody has been.
+    // Only web apps are stored. Most sites aren't apps, and report that again on the next visit. A list of them would only reveal where the
+    // user has been.
     writeJson(storage, VERDICTS, Object.fromEntries([...entries].filter(([, { v, sticky }]) => v.pwa || sticky)));
   };
   whenLeaving(() => waiting && save());
@@ -57,7 +57,7 @@ export function createVerdictCache({
       entries.set(origin, { v: verdict, t: now() });
       waiting ??= setTimeout(save, SAVE_DELAY_MS);
     },
-    /** The catalog's word about an origin, whatever its age. */
+    /** The catalog's verdict on an origin, however old. */
     registeredAppFor(url: string): PwaVerdict | undefined {
       const entry = entries.get(originFor(url));
       return entry?.registered ? entry.v : undefined;
@@ -84,7 +84,7 @@ export function createVerdictCache({
     unexcludeOrigin(url: string) {
       if (excluded.delete(originFor(url))) saveExclusions();
     },
-    /** Adds apps that are known without a visit. Their entries never age; those of the catalog win over those of the dock. */
+    /** Adds apps that are known without a visit. Their entries never expire; the catalog's take precedence over the dock's. */
     seedRegisteredApps(apps: { url: string; title: string; icon?: string }[], { registered = false } = {}) {
       let changed = false;
       for (const { url, title, icon } of apps) {
@@ -113,7 +113,7 @@ export const isInstallable = (manifest: PageManifest | null | undefined): boolea
 export const isRealPwa = (manifest: PageManifest | null | undefined): manifest is PageManifest =>
   isInstallable(manifest) && manifest?.hasManifest === true && manifest.display !== 'browser';
 
-/** The smallest icon that is large enough, else the largest. */
+/** The smallest icon that is large enough, or else the largest. */
 export function pickIconForDpi(icons: PageIcon[], target: number): string {
   const sized = icons.map((icon) => ({ src: icon.src, size: largestSize(icon.sizes) }));
   const enough = sized.filter(({ size }) => size >= target).sort((a, b) => a.size - b.size);

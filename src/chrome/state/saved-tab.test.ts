@@ -40,7 +40,7 @@ function start({ tabs = [open] } = {}) {
 }
 const find = ({ tabs }: { tabs: (typeof open)[] }, id: string) => tabs.find((tab) => tab.id === id);
 
-test('closing a saved page puts it to sleep where it was saved, and wakes neither another one nor an app', () => {
+test('closing a saved page returns it to its saved address, asleep, without waking another tab', () => {
   const { id, dock } = start();
   const closed = closeTab(dock, id);
   expect(find(closed, id)).toMatchObject({ ...saved, cachedUrl: saved.url, hibernated: true, backStack: undefined });
@@ -56,7 +56,7 @@ test('closing a saved page puts it to sleep where it was saved, and wakes neithe
   }
 });
 
-test('what is opened from a saved page is not saved, and one that leaves its folder is a tab like others', () => {
+test('tabs opened from a saved page are not saved, and leaving its folder unsaves a page', () => {
   const { id, dock, food } = start();
   expect(addTab(dock, 'https://new.test/').tabs.at(-1)).toMatchObject({ url: 'https://new.test/', group: null });
   for (const loose of [moveTabToGroup(dock, id, null), removeGroup(dock, food)])
@@ -66,7 +66,7 @@ test('what is opened from a saved page is not saved, and one that leaves its fol
   expect(closeTab(favorites, open.id).tabs).toHaveLength(3);
 });
 
-test('who stars what they have come to from a saved page has both', () => {
+test('saving a page reached from a saved page keeps both', () => {
   const { id, dock, food } = start();
   for (const group of [food, 'g-favorites']) {
     const starred = saveTabInGroup(dock, id, group);
@@ -78,9 +78,9 @@ test('who stars what they have come to from a saved page has both', () => {
 });
 
 test.each([
-  ['beside another tab', [open]],
-  ['alone', []],
-])('Undo brings a saved page back where one was reading %s', (_, tabs) => {
+  ['next to another tab', [open]],
+  ['as the only tab', []],
+])('Undo restores a closed saved page to its last address, %s', (_, tabs) => {
   const { id, dock } = start({ tabs });
   const store = createChromeStore({ ...initialState, ...dock });
   offeringUndo(store)((state) => closeTab(dockOf(state), id));
@@ -89,7 +89,7 @@ test.each([
   expect(dockOf(store.getState())).toEqual(dock);
 });
 
-test('a deleted group comes back with its saved pages', () => {
+test('restoring a deleted group restores its saved pages', () => {
   const { dock, food } = start();
   const store = createChromeStore({ ...initialState, ...dock });
   deleteGroup(store.getState(), store.dispatch, food);
@@ -99,7 +99,7 @@ test('a deleted group comes back with its saved pages', () => {
   expect(store.getState()).toMatchObject({ groups: expect.arrayContaining(dock.groups), toasts: [] });
 });
 
-test('keys go through the tabs as the sidebar lists them: what is open before the folders of saved pages', () => {
+test('keyboard shortcuts go through tabs in sidebar order, open tabs before folders of saved pages', () => {
   const { id, dock } = start();
   const grouped = mkTab('https://work.test/', null, 'g-work');
   const groups = [...dock.groups, { id: 'g-work', title: 'Work', order: 9 }];

@@ -6,10 +6,10 @@ import type { ChromeTab, TabGroup } from '../../shared/records.ts';
 
 export const FAVORITES_GROUP_ID = 'g-favorites';
 
-/** Whether the tab is a saved page. In a group that has gone, or among the loose tabs, it is a tab like others. */
+/** Whether the tab is a saved page. If its group is gone or it is ungrouped, it is an ordinary tab. */
 export const isSaved = ({ group, savedUrl }: ChromeTab): boolean => group !== null && Boolean(savedUrl);
 
-/** Where one has read on from a saved page, which is another page, and not saved. */
+/** Whether the user has moved on from a saved page to another one, which isn't saved. */
 export const isBeyondSaved = (tab: ChromeTab): boolean => isSaved(tab) && pageOf(tab.url) !== pageOf(tab.savedUrl!);
 const pageOf = (url: string) => url.replace(/^https?:\/\/|\/?(#.*)?$/g, '');
 
@@ -27,7 +27,7 @@ export function inGroup(tab: ChromeTab, group: string | null, groups: TabGroup[]
 export const isFavorites = (group: Pick<TabGroup, 'id' | 'title'> | undefined): boolean =>
   group !== undefined && (group.id === FAVORITES_GROUP_ID || group.title.trim().toLowerCase() === 'favorites');
 
-/** Saved pages that the user has closed, as opposed to those that were put to sleep. */
+/** Saved pages that the user has closed, as opposed to those put to sleep. */
 const closed = new WeakSet<ChromeTab>();
 
 export function putAway(tab: ChromeTab): ChromeTab {

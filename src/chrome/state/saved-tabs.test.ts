@@ -43,7 +43,7 @@ const tree: TreeFolder[] = [
   },
 ];
 
-test('chosen bookmarks sleep in groups named like their folders; again they add nothing, and Undo leaves what was put beside them', () => {
+test('imported bookmarks become sleeping tabs grouped by folder, without duplicates', () => {
   const urls = dock.tabs.map(({ url }) => url);
   const chosen = bookmarkImportSelection(tree, new Set(['bar', 'work', 'plans']), urls);
   expect(chosen).toMatchObject({ ready: 3, duplicates: 2, rejected: 1 });
@@ -69,7 +69,7 @@ test('chosen bookmarks sleep in groups named like their folders; again they add 
   expect(undone.groups.map(({ title }) => title)).toEqual(['Favorites', 'Work']);
 });
 
-test('only what is in the chosen folders counts, in the order of the file', () => {
+test('only bookmarks in the selected folders are imported, in their original order', () => {
   const folder = (id: string, title: string, ...bookmarks: ImportFolder['bookmarks']): ImportFolder => ({
     id,
     title,
@@ -95,7 +95,7 @@ test('only what is in the chosen folders counts, in the order of the file', () =
   ]);
 });
 
-test('a folder is named with seven above it, also when they go round in a circle', () => {
+test("a folder's path shows at most eight levels, even with circular parents", () => {
   const deep = Array.from({ length: 10 }, (_, depth) => ({
     id: `${depth}`,
     title: `${depth}`,
@@ -105,7 +105,7 @@ test('a folder is named with seven above it, also when they go round in a circle
   expect(folderPaths([{ id: 'a', title: ' ', parentId: 'a' }]).get('a')).toBe('Favorites');
 });
 
-test('Undo after every other tab was closed leaves the home page', () => {
+test('undoing an import after closing all other tabs leaves the home page', () => {
   const { slice, addedTabIds } = importBookmarksToTabGroups({ ...dock, tabs: [] }, [
     { url: 'https://a.test/', title: '' },
   ]);

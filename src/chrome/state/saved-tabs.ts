@@ -14,10 +14,10 @@ const FAVORITES: Omit<TabGroup, 'order'> = {
   icon: 'star',
   color: '#f08c00',
 };
-/** The most folders above a folder that its group's name includes. */
+/** How many parent folders a group's name includes at most. */
 const MOST_ANCESTORS = 7;
 
-/** A page to save. Without a folder it goes to the favourites. */
+/** A page to save. Without a folder, it goes to the favorites. */
 export type SavedPage = Pick<ImportedBookmark, 'url' | 'title' | 'importFolderId'> & { folder?: string };
 export type SavedFolder = { id: string; title: string; parentId: string | null };
 export type SavedTabImportResult = {
@@ -62,7 +62,7 @@ export function importBookmarksToTabGroups(
   const groups = [...base.groups];
   const groupIds = new Map(groups.map(({ id, title }) => [keyOf(title), id]));
   const favorites = groups.find(({ id }) => id === FAVORITES_GROUP_ID);
-  if (favorites && !groupIds.has('favorites')) groupIds.set('favorites', favorites.id); // the user has renamed the group of favourites
+  if (favorites && !groupIds.has('favorites')) groupIds.set('favorites', favorites.id); // the user has renamed the favorites group
   const titles = folderPaths(folders);
   const known = new Set(base.tabs.map(({ url }) => bookmarkSafeUrl(url)));
   const added: ChromeTab[] = [];
@@ -99,7 +99,7 @@ export function importBookmarksToTabGroups(
   };
 }
 
-/** Takes an import back. A group stays when the user has put something into it since. */
+/** Undoes an import. A group stays if the user has added something to it since. */
 export function rollbackImportedTabGroups(slice: DockSlice, tabIds: string[], groupIds: string[]): DockSlice {
   const undone = new Set(tabIds);
   const tabs = slice.tabs.filter(({ id }) => !undone.has(id));

@@ -4,7 +4,7 @@
  */
 import { type RefObject, useLayoutEffect } from 'react';
 
-/** Lists that remember how far they are scrolled, by their classes. */
+/** Lists that remember their scroll position, by class name. */
 export const LISTS = ['sb-scroll', 'rail-apps', 'strip'] as const;
 type List = (typeof LISTS)[number];
 
@@ -22,12 +22,12 @@ export function useScrollPlace(list: List, box: RefObject<HTMLElement | null>): 
   }, [list, box]);
 }
 
-/** Whether a list has yet to bring its active item into view. */
+/** Whether a list has yet to scroll its active item into view. */
 export function isNewlyActive(list: List, id: string | null): boolean {
   const isNew = followed.get(list) !== id;
   followed.set(list, id);
   return isNew;
 }
 
-/** The active item that a list has last brought into view. */
+/** The active item that a list last scrolled into view. */
 export const lastActive = (list: List): string | null => followed.get(list) ?? null;

@@ -20,7 +20,7 @@ export const providerForQueryUrl = (queryUrl: string | null | undefined): Search
 export const providerForId = (id: string | null | undefined): SearchProvider | null =>
   searchProviders().find((provider) => provider.id === id) ?? null;
 
-/** Only the prefix of a known engine counts, wherever it comes from. */
+/** Only a known engine's prefix is accepted, wherever it comes from. */
 export function resolveSearchQueryUrl({
   pushed,
   accountEngineId,

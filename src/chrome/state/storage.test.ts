@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import { forgetProfileStorage, storageFor } from './storage.ts';
 
-test('identities keep apart, and a private session leaves nothing behind', async () => {
+test('identities have separate storage, and private sessions leave nothing behind', async () => {
   const everyday = storageFor({});
   const work = storageFor({ profileId: 'a-1' });
   const hidden = storageFor({ privateSessionId: 's1' });
@@ -18,7 +18,7 @@ test('identities keep apart, and a private session leaves nothing behind', async
   expect([everyday, work].map((storage) => storage.getItem('history'))).toEqual([null, 'work']);
 });
 
-test('the windows of a private session share what they know, also with one that opens later', async () => {
+test('all windows of a private session share its storage, including those opened later', async () => {
   const first = storageFor({ privateSessionId: 's2' });
   first.setItem('history', 'a');
   const second = storageFor({ privateSessionId: 's2' });

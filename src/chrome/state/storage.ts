@@ -6,23 +6,20 @@ import type { WindowIdentity } from '../../shared/records.ts';
 import { bootRecord } from './boot-record.ts';
 
 export interface PageStorage {
-  /** A name of the identity's own, for whatever else the identity's windows share. */
+  /** A name unique to the identity, for anything else that its windows share. */
   readonly name: string;
-  /** Whether what is stored outlives the windows. */
+  /** Whether the stored data outlives the windows. */
   readonly isLasting: boolean;
-  /**
-   * Settles when everything that was stored has been read. Rejects when that will never be: then nothing must be written over what is
-   * stored.
-   */
+  /** Settles when all stored data has been read. Rejects if that will never happen: then the stored data must not be overwritten. */
   readonly loaded?: Promise<void>;
-  /** Resolves when everything that was set so far has been written. */
+  /** Resolves when everything set so far has been written. */
   written?(): Promise<unknown>;
   keys(): string[];
   getItem(key: string): string | null;
-  /** Throws when there is no room. */
+  /** Throws if there is no room. */
   setItem(key: string, value: string): void;
   removeItem(key: string): void;
-  /** Hears changes that other windows of the same identity made. */
+  /** Listens for changes made by other windows of the same identity. */
   onChange(listener: (key: string) => void): () => void;
 }
 
@@ -53,7 +50,7 @@ export function readJson<T>(storage: PageStorage, key: string, valid: (value: un
   }
 }
 
-/** What cannot be stored still serves until the page closes. */
+/** What can't be stored remains available until the page closes. */
 export function writeJson(storage: PageStorage, key: string, value: unknown): void {
   try {
     storage.setItem(key, JSON.stringify(value));
@@ -100,7 +97,7 @@ function memoryStorage(name: string): PageStorage {
       if (values.size > 0) siblings.postMessage({ all: [...values] } satisfies Message);
       return;
     }
-    // What this window wrote meanwhile is newer than a sibling's answer to its greeting.
+    // What this window has written since is newer than a sibling's response to its greeting.
     const changes = 'all' in data ? data.all.filter(([key]) => !values.has(key)) : [[data.key, data.value] as const];
     for (const [key, value] of changes) {
       keep(key, value);

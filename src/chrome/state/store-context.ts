@@ -10,7 +10,7 @@ import type { ChromeState, Dispatch } from './types.ts';
 export const StateCtx = createContext<ChromeStore>(createChromeStore());
 export const DispatchCtx = createContext<Dispatch>(() => {});
 
-/** A selected value counts as unchanged when it is the same, or a list or record of the same members. */
+/** A selected value counts as unchanged if it is the same, or a list or record with the same members. */
 export function useStore(): ChromeState;
 export function useStore<T>(select: (state: ChromeState) => T, same?: (a: T, b: T) => boolean): T;
 export function useStore(select: (state: ChromeState) => unknown = everything, same = sameMembers): unknown {
@@ -28,17 +28,17 @@ export function useStore(select: (state: ChromeState) => unknown = everything, s
   return useSyncExternalStore(store.subscribe, read, read);
 }
 
-/** Changes the store, remembers closed tabs and offers an Undo for them. */
+/** Changes the store, remembers closed tabs, and offers to reopen them. */
 export const useDispatch = (): Dispatch => useContext(DispatchCtx);
 
-/** For event handlers: reads the newest state without rendering for it. */
+/** For event handlers: reads the newest state without causing renders. */
 export const useGetState = (): (() => ChromeState) => useContext(StateCtx).getState;
 
 export const useTab = (id: string | null): ChromeTab | null => useStore((state) => tabById(state.tabs, id));
 
 const indexes = new WeakMap<ChromeTab[], Map<string, ChromeTab>>();
 
-/** Hundreds of rows ask after each change, so the list is indexed once. */
+/** Hundreds of rows look up tabs after each change, so the list is indexed once. */
 export function tabById(tabs: ChromeTab[], id: string | null): ChromeTab | null {
   if (id === null) return null;
   let index = indexes.get(tabs);

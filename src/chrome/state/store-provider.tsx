@@ -56,8 +56,8 @@ function follow(
 }
 
 /**
- * Tells about updates, in one window of an identity. A notice that the user has put away does not come back with the next percent of
- * the download.
+ * Reports updates in one window per identity. A notification that the user has dismissed doesn't reappear with the next percent of the
+ * download.
  */
 function tellUpdates(): (store: ChromeStore) => void {
   let told = '';
@@ -66,7 +66,7 @@ function tellUpdates(): (store: ChromeStore) => void {
     const toast = primaryWindow ? updateToast(update) : null;
     const isShown = toasts.some(({ id }) => id === UPDATE_TOAST_ID);
     const news = toast ? `${update.status} ${update.version}` : '';
-    if (primaryWindow && !toast && told.startsWith('error')) return; // the notice stays while the search for updates goes on
+    if (primaryWindow && !toast && told.startsWith('error')) return; // the notification stays while the search continues
     if (toast && (isShown || news !== told)) dispatch({ toasts: upsertToast(toasts, toast) });
     else if (!toast && isShown) dispatch({ toasts: dismissToast(toasts, UPDATE_TOAST_ID) });
     told = news;

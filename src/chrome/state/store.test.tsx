@@ -10,7 +10,7 @@ import { StateCtx, useStore, useTab } from './store-context.ts';
 const tabs = ['https://a.test/', 'https://b.test/', 'https://c.test/'].map((url) => mkTab(url));
 const [a, b, c] = tabs as [ChromeTab, ChromeTab, ChromeTab];
 
-test('patches change what they name, and keep the split usable', () => {
+test('patches change only what they name and keep the split valid', () => {
   const store = createChromeStore({
     ...initialState,
     tabs,
@@ -26,7 +26,7 @@ test('patches change what they name, and keep the split usable', () => {
   expect(store.getState()).toMatchObject({ split: null, tabs: [{}, { crashed: true }, {}] });
 });
 
-test('a component renders only when what it reads has changed', async () => {
+test('a component rerenders only when the state it reads changes', async () => {
   Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
   const store = createChromeStore({ ...initialState, tabs, activeTabId: a.id });
   const renders: Record<string, number> = {};

@@ -22,7 +22,7 @@ const closed: ChromeUiState = {
 };
 
 export const initialState: ChromeState = {
-  // A window counts as secondary until main says otherwise, so that it never flashes what only the primary one shows.
+  // A window counts as secondary until the main process says otherwise, so that it never flashes what only the primary shows.
   primaryWindow: false,
   privateWindow: false,
   profile: null,
@@ -92,8 +92,8 @@ function withTab(state: ChromeState, { id, patch }: NonNullable<ChromePatch['tab
 }
 
 /**
- * Changes fields of the state. Pages repeat themselves (titles, loading flags), so a patch that says nothing new answers the same
- * state and wakes nobody.
+ * Changes fields of the state. Pages repeat themselves (titles, loading flags), so a patch without changes returns the same state and
+ * notifies nobody.
  */
 function withFields(
   state: ChromeState,

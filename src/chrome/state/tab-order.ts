@@ -3,7 +3,7 @@ import type { ChromeTab, TabGroup } from '../../shared/records.ts';
 import { isFavorites, isPutAway } from './saved-tab.ts';
 import type { ChromeState } from './types.ts';
 
-/** The sections in the order of the sidebar. Null stands for the tabs without a group. */
+/** The sections in sidebar order. Null stands for the tabs without a group. */
 export function sectionsInOrder(
   groups: TabGroup[],
   tabs: Iterable<Pick<ChromeTab, 'group' | 'savedUrl'>>,
@@ -15,7 +15,7 @@ export function sectionsInOrder(
   return [...sorted.filter((group) => !holdsSaved(group)), null, ...sorted.filter(holdsSaved)];
 }
 
-/** The tabs in the order of the sidebar, without saved pages that nobody has opened. */
+/** The tabs in sidebar order, without saved pages that aren't open. */
 export function tabsInOrder({ tabs, apps, groups }: Pick<ChromeState, 'tabs' | 'apps' | 'groups'>): ChromeTab[] {
   const open = tabs.filter((tab) => !isPutAway(tab));
   const owners = [

@@ -5,7 +5,7 @@ import { TabPlaces } from './tab-places.ts';
 
 afterEach(() => void vi.useRealTimers());
 
-test('the next start knows how far each tab was scrolled, unless the tab shows another page by then', () => {
+test('scroll positions are restored after a restart, unless the tab now shows another page', () => {
   vi.useFakeTimers();
   const storage = storageFor({ privateSessionId: 'places' });
   const start = () => new BrowsingHistoryStore(null, Date.now, new TabPlaces(storage));

@@ -7,12 +7,12 @@ const KEY = 'tab-places';
 const MOST = 300;
 const SAVE_MS = 2000;
 
-/** The address only as a number, since an address that is deleted from the history should stand nowhere. */
+/** The address only as a number, since an address deleted from the history must not remain anywhere. */
 type Place = [page: number, x: number, y: number];
 
 export class TabPlaces {
   readonly #storage: PageStorage;
-  /** What has changed since it was written; null for a page that stands at its top. */
+  /** What has changed since the last write; null for a page at its top. */
   readonly #news = new Map<string, Place | null>();
   #saving: ReturnType<typeof setTimeout> | undefined;
 
@@ -31,7 +31,7 @@ export class TabPlaces {
     return page === numberOf(url) ? { x: Number(x), y: Number(y) } : null;
   }
 
-  /** Other windows write here too, so only what has changed in this one is replaced. */
+  /** Other windows write here too, so replace only what has changed in this one. */
   #save(): void {
     clearTimeout(this.#saving);
     this.#saving = undefined;

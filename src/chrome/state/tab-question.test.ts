@@ -3,7 +3,7 @@ import { questionAbout, sourceOf } from './tab-question.ts';
 
 const tab = (id: string, url: string, title = id) => sourceOf({ id, url, title })!;
 
-test('addresses go without what lets others in, and each once', () => {
+test('addresses are stripped of credentials and listed once', () => {
   const one = tab('a', 'https://me:pass@a.test/p?access_token=1&page=2#part', 'A\u202e page');
   expect(one).toEqual({ tabId: 'a', title: 'A page', url: 'https://a.test/p?page=2' });
   expect(sourceOf({ id: 'b', url: 'about:blank', title: 'B' })).toBe(null);
@@ -14,7 +14,7 @@ test('addresses go without what lets others in, and each once', () => {
   expect([share?.url, share?.excerpt, included, omitted]).toEqual([one.url, 'c — https://c.test/', 2, 0]);
 });
 
-test('what does not fit is counted, and only words that the user has seen go along', () => {
+test('tabs that do not fit are counted, and only text that the user has seen is included', () => {
   const long = Array.from({ length: 8 }, (_, at) => tab(`${at}`, `https://${at}.test/${'x'.repeat(300)}`));
   const { share, included, omitted } = questionAbout(long, null);
   expect([included, omitted, share!.excerpt!.length <= 1200]).toEqual([4, 4, true]);

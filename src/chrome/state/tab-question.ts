@@ -11,7 +11,7 @@ const MAX_SOURCE_URL = 1024;
 
 export type TabSource = { tabId: string; title: string; url: string };
 
-/** What the draft says of a tab. Null for a tab without an address that others could open. */
+/** What the draft says about a tab. Null for a tab without an address that others could open. */
 export function sourceOf({ id, title, url }: Pick<ChromeTab, 'id' | 'title' | 'url'>): TabSource | null {
   const address = url.length <= MAX_SOURCE_URL ? URL.parse(url) : null;
   if (!address || !/^https?:$/.test(address.protocol)) return null;
@@ -27,7 +27,7 @@ export function sourceOf({ id, title, url }: Pick<ChromeTab, 'id' | 'title' | 'u
 
 export type TabQuestion = { share: ChatShare | null; included: number; omitted: number };
 
-/** `previews` are the words that the user has seen of some of them; null when none were asked for. */
+/** `previews` contains the text that the user has seen from some of them; null if none was requested. */
 export function questionAbout(chosen: TabSource[], previews: ChatExtractResult[] | null): TabQuestion {
   const sources = chosen.filter(({ url }, index) => chosen.findIndex((other) => other.url === url) === index);
   const [first, ...others] = sources;

@@ -17,7 +17,7 @@ export const dismissToast = (toasts: Toast[], id: string): Toast[] => toasts.fil
 export const registerLocalToastAction = (id: string, run: (actionId: string) => void): void =>
   void localActions.set(id, run);
 
-/** Runs what a button of a notice does. False when the notice came from the main process, which then wants to hear of the click. */
+/** Runs the action of a toast's button. False if the toast came from the main process, which then needs to know about the click. */
 export function runLocalToastAction(id: string, actionId: string): boolean {
   const run = localActions.get(id);
   localActions.delete(id);

@@ -36,7 +36,7 @@ export type ChromeState = {
   activeAppId: string | null;
   theme: 'light' | 'dark';
   themeSource: 'system' | 'light' | 'dark';
-  /** The tab whose page fills the screen. */
+  /** The tab whose page is in full screen. */
   fullscreenTabId: string | null;
   split: SplitView | null;
   config: ChromeConfig;
@@ -47,15 +47,15 @@ export type ChromeState = {
   extensions: ExtensionListState;
 };
 
-/** The dialogs that are about something, and what that is: each has a field of its own in `ui`, which holds it while it is open. */
+/** The dialogs that are about something, and what that is. Each has its own field in `ui`, which holds it while the dialog is open. */
 export type DialogAbout = {
   appDialog: { mode: 'new' } | { mode: 'rename'; appId: string };
   appStore: true;
   bookmarkImportReview: BookmarkImportReview;
   chatRemove: { id: string; title: string };
   chatSettings: { id: string; title: string };
-  /** `tabId` is the tab that it came from. */
-  /** `webContentsId` is that of the page itself, which may be a popup over its tab. */
+  /** `tabId` is the tab it came from. */
+  /** `webContentsId` belongs to the page itself, which may be a popup over its tab. */
   chatShareDialog: ChatShare & { tabId: string; webContentsId: number };
   clearData: { host: string };
   extensions: true;
@@ -70,26 +70,26 @@ export type DialogAbout = {
   threatFeedback: ThreatFeedback;
 };
 
-/** What is open over the frame. null, false and nothing are closed. */
+/** What is open over the frame. null, false, and undefined mean closed. */
 export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | null } & {
   cmdk: boolean;
-  /** Whether the main menu is open. A name opens it at the row of that name, with what lies behind the row. */
+  /** Whether the main menu is open. A name opens it at the row with that name, including the row's submenu. */
   quibMenu: boolean | string;
   fullscreen: boolean;
   revealSide: SidebarSide | null;
   find: boolean;
-  /** The tab in which the last search came to nothing. */
+  /** The tab in which the last search found nothing. */
   findsNothing: string | null;
   contextMenu: ContextMenuRequest | null;
-  /** The open panel. A brief one is not open again at the next start. */
+  /** The open panel. A brief one isn't reopened at the next start. */
   panel: (PanelState & { isBrief?: true }) | null;
-  /** What the panel has yet to hand to the chat. */
+  /** What the panel has yet to share with the chat. */
   chatShare: ChatShare | null;
   /** The rail's menu of conversations. */
   chatMenu: boolean;
-  /** Whether something was taken over in the last review of another browser's data. */
+  /** Whether anything was imported in the last review of another browser's data. */
   hasImported?: boolean;
-  /** The name of a dialog that is about nothing in particular. */
+  /** The name of a dialog that isn't about anything in particular. */
   dialog: string | null;
   permission: PermissionQuestion | null;
   displayMedia: ScreenQuestion | null;
@@ -99,28 +99,28 @@ export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | 
   searchQueryUrl?: string;
 } & PhoneUiState;
 
-/** What a phone's app tells of itself. */
+/** What a phone's app reports of itself. */
 type PhoneUiState = {
   menuInfo?: { version: string; searchQueryUrl: string };
-  /** The catalogue stays here while it is asked for again. */
+  /** The catalog stays here while it is requested again. */
   siteCatalog?: CatalogSite[];
   siteCatalogStatus?: 'loading' | 'ready' | 'error';
   feedbackShot?: string;
 };
 
-/** The fields of one tab, or fields of the store of which `ui` merges one level deep. */
+/** The fields of one tab, or fields of the store, where `ui` is merged one level deep. */
 export type ChromePatch =
   | { tabPatch: { id: string; patch: Partial<ChromeTab> } }
   | (Partial<Omit<ChromeState, 'ui'>> & { ui?: Partial<ChromeUiState>; tabPatch?: undefined });
 
-/** A patch, or a function that makes one from the newest state. */
+/** A patch, or a function that creates one from the newest state. */
 export type ChromeAction = ChromePatch | ((state: ChromeState) => ChromePatch);
 export type Dispatch = (action: ChromeAction) => void;
 
-/** What the operations on tabs, apps and groups read and write. */
+/** What the operations on tabs, apps, and groups read and write. */
 export type DockSlice = Pick<ChromeState, 'tabs' | 'apps' | 'groups' | 'activeTabId' | 'activeAppId'>;
 
-/** What commands and rows of menus do their work with. */
+/** What commands and menu rows work with. */
 export type CommandContext = {
   state: ChromeState;
   getState(): ChromeState;
@@ -137,7 +137,7 @@ export type MenuRow = {
   icon?: ReactNode;
   /** A second line. */
   description?: string;
-  /** At the row's end: a state in words. */
+  /** At the row's end: a state as text. */
   value?: string;
   /** At the row's end: a shortcut. */
   accel?: string;
@@ -145,19 +145,19 @@ export type MenuRow = {
   disabled?: boolean;
   danger?: boolean;
   accent?: boolean;
-  /** Shown on hover; for a disabled row the reason. */
+  /** Shown on hover; for a disabled row, the reason. */
   title?: string;
-  /** Rows of a nested menu, or what draws a pane in its place. */
+  /** The rows of a submenu, or what renders a pane in its place. */
   submenu?: MenuItem[] | ((handle: PaneHandle) => ReactNode);
   /** Handles its own pointer events and never picks the row. */
   control?: ReactNode;
-  /** What the left and right keys do on a row with a control. */
+  /** What the left and right arrows do on a row with a control. */
   step?: (direction: -1 | 1) => void;
-  /** What the control shows, for those who don't see it. */
+  /** What the control shows, for screen readers. */
   spoken?: string;
   /** What happens when the row is chosen. */
   run?(context: CommandContext): unknown;
-  /** Choosing the row leaves the menu open. */
+  /** Choosing the row keeps the menu open. */
   stays?: boolean;
 };
 export type MenuHeading = { heading: true; label: ReactNode; value?: string };
@@ -184,7 +184,7 @@ export type ReaderView = {
   excerpt: string;
 };
 
-/** What the review dialog shows before anything is taken over. */
+/** What the review dialog shows before anything is imported. */
 export type BookmarkImportReview =
   | { kind: 'bookmarks'; format: BookmarkFormat; folders: ImportFolder[] }
   | ({

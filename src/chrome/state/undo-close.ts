@@ -23,25 +23,25 @@ type Remembered = Map<string, RecentlyClosedEntry | null>;
 type Card = { closed: ClosedUndo; entries: string[]; isLost: boolean };
 
 const UNDO_MS = 10_000;
-/** The most cards at a time. More would hide the page from somebody who closes many tabs in a row. */
+/** The most cards at a time. More would hide the page from a user who closes many tabs in a row. */
 const MOST_UNDOS = 3;
 const CLOSED = 'tab-close-';
 
-/** The cards in sight, by the ids of their notices, oldest first. */
+/** The visible cards by toast ID, oldest first. */
 const cards = new Map<string, Card>();
-/** The closed tabs of older cards, and where they stood, by the ids of their entries in the history. */
+/** The closed tabs of older cards, with their positions, by history entry ID. */
 const places = new Map<string, { tabId: string; index: number }>();
 
-/** Resolves when the pages of tabs that are being closed have been asked. False when the tabs stay. */
+/** Resolves when the pages of closing tabs have been asked. False if the tabs stay. */
 let closing: Promise<boolean> | null = null;
-/** The answer that a closing tab waits for. Null when none does. */
+/** The answer that a closing tab is waiting for, or null. */
 export const openClosing = (): Promise<boolean> | null => closing;
-/** Resolves when such a page puts the question to the user, who may leave it open. */
+/** Resolves when such a page asks the user, who may leave the question open. */
 let asking: Promise<void> | null = null;
-/** Resolves once it is known which tab was closed last. On a busy machine a page may take seconds to answer. */
+/** Resolves once it is known which tab was closed last. On a busy machine, a page may take seconds to answer. */
 export const lastClosing = (): Promise<unknown> => Promise.race([closing, asking]);
 
-/** The dispatch that components get: tabs that a patch drops or puts to sleep may object, and closed ones can be had back. */
+/** The dispatch that components get: tabs that a patch removes or puts to sleep may object, and closed ones can be restored. */
 export function offeringUndo(store: ChromeStore): Dispatch {
   const perform = (action: ChromeAction, closed: ClosedUndo | null) => {
     const remembered = rememberRemovedTabs(store.getState(), action);
@@ -89,8 +89,8 @@ export function offeringUndo(store: ChromeStore): Dispatch {
 }
 
 /**
- * Takes over lists in which another window has closed tabs. When somebody has written in a page of theirs here, the page is kept until
- * the user has let it go.
+ * Applies lists in which another window has closed tabs. If the user has typed text in one of their pages here, the page is kept until the
+ * user lets it go.
  */
 export function takeLists(store: ChromeStore, lists: ChromePatch): void {
   const closed = captureClosed(store.getState(), lists);
@@ -106,24 +106,24 @@ export function takeLists(store: ChromeStore, lists: ChromePatch): void {
       lifetime: 'sticky',
     });
   }
-  // Tabs that are open again in the other window need no card any more.
+  // Tabs that have been reopened in the other window no longer need a card.
   const open = new Set(store.getState().tabs.map(({ id }) => id));
   for (const [id, card] of cards)
     if (card.isLost && idsOf(card.closed).every((tabId) => open.has(tabId))) runLocalToastAction(id, 'dismiss');
 }
 
-/** Reopens tabs that another window has closed, with what was written in them here. */
+/** Reopens tabs that another window has closed, with the text typed in them here. */
 export function bringBackLost(): void {
   for (const [id, { isLost }] of cards) if (isLost) runLocalToastAction(id, 'undo');
 }
 
-/** Brings a closed tab back by its card. False when no card stands for the tab. */
+/** Restores a closed tab through its card. False if the tab has no card. */
 export function undoClosed(entryId: string): boolean {
   const card = [...cards].find(([, { entries }]) => entries.includes(entryId));
   return card !== undefined && runLocalToastAction(card[0], 'undo');
 }
 
-/** The id and the place that a closed tab had in this window. */
+/** The ID and position that a closed tab had in this window. */
 export const placeOfClosed = (entryId: string): { tabId: string; index: number } =>
   places.get(entryId) ?? { tabId: '', index: Number.POSITIVE_INFINITY };
 
@@ -144,8 +144,8 @@ function offer(
     cards.delete(id);
     if (actionId === 'undo') {
       for (const [tabId, entry] of remembered) browsingHistory().restoreTabNavigation(tabId, entry?.navigation);
-      for (const entry of entries) browsingHistory().takeRecentlyClosed(entry); // the tab is closed no more
-      for (const { value } of closed.apps) verdicts().unexcludeOrigin(appHomeUrl(value) ?? ''); // its removal had excluded it
+      for (const entry of entries) browsingHistory().takeRecentlyClosed(entry); // the tab is no longer closed
+      for (const { value } of closed.apps) verdicts().unexcludeOrigin(appHomeUrl(value) ?? ''); // removing the app had excluded it
       store.dispatch((state) => restoreClosed(state, closed));
     }
     navRef.current?.endClosed(idsOf(closed));

@@ -7,7 +7,7 @@ import { type ChromeStore, createChromeStore, initialState } from './store.ts';
 import { runLocalToastAction } from './toast-model.ts';
 import { lastClosing, offeringUndo } from './undo-close.ts';
 
-test('a closed tab is remembered, and Undo puts it back where it was, with its way back', () => {
+test('Undo restores a closed tab to its place, with its history', () => {
   const tabs = ['a', 'b', 'c'].map((host) => ({ ...mkTab(`https://${host}.test/`), title: host }));
   const [, middle] = tabs;
   const store = createChromeStore({ ...initialState, tabs, activeTabId: middle!.id });
@@ -24,7 +24,7 @@ test('a closed tab is remembered, and Undo puts it back where it was, with its w
   expect(runLocalToastAction(toasts[0]!.id, 'undo')).toBe(false);
 });
 
-test('Undo brings an app back with its tile, and the last tab with its groups instead of the page that came for it', () => {
+test('Undo restores an app with its tile, and the last tab with its groups in place of the home page', () => {
   const app = mkApp(0, 'Notes');
   const group = { id: 'g1', title: 'Group', order: 0 };
   const tab = mkTab('https://notes.test/1', app.id);
@@ -46,7 +46,7 @@ test('Undo brings an app back with its tile, and the last tab with its groups in
   expect(last.getState()).toMatchObject({ tabs: [grouped], groups: [group], apps: [], activeTabId: grouped.id });
 });
 
-test('Undo brings a tab back to its group or app, also when that has gone since', () => {
+test('Undo returns a tab to its group or app, even if that was removed in the meantime', () => {
   const app = { ...mkApp(0, 'Notes'), pinned: true };
   const group = { id: 'g1', title: 'Group', order: 0 };
   for (const [home, tab] of [
@@ -68,7 +68,7 @@ test('Undo brings a tab back to its group or app, also when that has gone since'
   }
 });
 
-test('tabs closed one after another leave a few notices, the newest', () => {
+test('closing several tabs in a row shows only the latest few notifications', () => {
   const tabs = ['a', 'b', 'c', 'd', 'e'].map((host) => ({ ...mkTab(`https://${host}.test/`), title: host }));
   const store = createChromeStore({ ...initialState, tabs, activeTabId: tabs[4]!.id });
   for (const { id } of tabs.slice(0, 4)) offeringUndo(store)(closeTab(store.getState(), id));
@@ -76,7 +76,7 @@ test('tabs closed one after another leave a few notices, the newest', () => {
 });
 
 test.each([true, false])(
-  'tabs whose pages are asked first close when they agree (%s), and nothing else that came meanwhile',
+  'tabs with a close prompt close only if the user agrees (%s), and new tabs stay',
   async (agree) => {
     const app = { ...mkApp(0, 'Notes'), pinned: true };
     const tabs = [
@@ -106,7 +106,7 @@ test.each([true, false])(
   },
 );
 
-test('a tab that is wanted back at once is waited for while its page is slow to answer, not while the user is asked', async () => {
+test("reopening a tab waits for its slow page to close, but not for the user's answer", async () => {
   const tab = mkTab('https://a.test/');
   const store = createChromeStore({ ...initialState, tabs: [tab, mkTab('https://b.test/')], activeTabId: tab.id });
   let ask = () => {};

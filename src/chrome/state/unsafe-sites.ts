@@ -1,7 +1,7 @@
 /** Says which pages are unsafe: others on the network can read and change what passes between such a page and its server. */
 import { isThisMachine } from '../../shared/web-address.ts';
 
-/** Hosts that could not prove who they are, and that the user has let through all the same. */
+/** Hosts that couldn't prove their identity, but that the user has allowed anyway. */
 let unverified: readonly string[] = [];
 const listeners = new Set<() => void>();
 

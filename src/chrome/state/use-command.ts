@@ -8,7 +8,7 @@ import { useDispatch, useGetState } from './store-context.ts';
 
 export const CommandNamed = createContext<(name: string) => Command | undefined>(() => undefined);
 
-/** Reads the newest state when it is called, so the function stays the same for the life of the page. */
+/** Reads the newest state when called, so the function stays the same for the life of the page. */
 export function useCommandContext(): () => CommandContext {
   const getState = useGetState();
   const dispatch = useDispatch();

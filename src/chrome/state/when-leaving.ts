@@ -4,7 +4,7 @@
  */
 const savers = new Set<() => unknown>();
 
-/** Has `save` called at these moments. It may answer a promise, when its work takes longer. */
+/** Registers `save` to be called at these moments. It may return a promise if it takes longer. */
 export function whenLeaving(save: () => unknown): () => void {
   savers.add(save);
   return () => void savers.delete(save);

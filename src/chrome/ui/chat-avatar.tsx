@@ -2,7 +2,7 @@ import type { ChatConversation } from '../../shared/chat.ts';
 import { conversationTile } from './app-tile.ts';
 import { TileIcon } from './tile-icon.tsx';
 
-/** The conversation's picture, or a letter on a colour of its own. */
+/** The conversation's picture, or a letter on its own color. */
 export function ChatAvatar({
   conversation: { id, title, image },
   className = 'small',

@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react';
 
-/** Acts on the press and without taking the focus, so that a menu around the control stays as it is. */
+/** Acts on mouse down without taking focus, so that a menu around the control stays as it is. */
 const onPress = (act: () => void) => ({
   onMouseDown: (event: MouseEvent) => {
     event.preventDefault();
@@ -12,7 +12,7 @@ const onPress = (act: () => void) => ({
 
 export type SegOption<T extends string> = { v: T; label: string };
 
-/** A choice inside a menu row. The row carries its name and its keys, so the parts are only for the pointer. */
+/** A choice inside a menu row. The row has the name and handles the keys, so the parts are only for the pointer. */
 export function Seg<T extends string>({
   value,
   options,

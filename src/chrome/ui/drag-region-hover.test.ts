@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { holdsPanelOpen, toCssPoint } from './drag-region-hover.ts';
 
-test("the cursor is told in the page's pixels, or not at all", () => {
+test('the cursor position is converted to CSS pixels, and invalid ones are ignored', () => {
   expect(toCssPoint({ x: 100, y: 50, width: 2000, height: 1000 }, 1000, 500)).toEqual({ x: 50, y: 25 });
   for (const reply of [
     null,

@@ -6,7 +6,7 @@ export function leftIntoDragRegion(box: Box, clientX: number, clientY: number): 
   return clientX >= box.left && clientX <= box.right && clientY >= box.top && clientY <= box.bottom;
 }
 
-/** The cursor in the page's own pixels. The reply counts in screen units, which differ by zoom and display scale. */
+/** The cursor in the page's own pixels. The reply uses screen units, which differ by zoom and display scale. */
 export function toCssPoint(reply: unknown, innerWidth: number, innerHeight: number): { x: number; y: number } | null {
   const { x, y, width, height } = (reply ?? {}) as Partial<CursorReply>;
   if (typeof x !== 'number' || typeof y !== 'number' || typeof width !== 'number' || typeof height !== 'number')

@@ -11,11 +11,11 @@ test.each([
   ['touch', 20, 200, false],
   ['touch', 20, 300, true],
   ['pen', 13, 900, false],
-])('a %s that moved %i px in %i ms', (pointerType, dx, heldMs, starts) =>
+])('a %s moved by %i px after %i ms', (pointerType, dx, heldMs, starts) =>
   expect(canStartDrag({ pointerType, dx, dy: 0, heldMs })).toBe(starts),
 );
 
-/** Plays the steps of a finger, and answers what a list hears of them. */
+/** Simulates the steps of a touch, and returns what a list receives. */
 function touch(...steps: [wait: number, event: string, x: number][]): string[] {
   const heard: string[] = [];
   const event = (type: string, x: number) =>
@@ -35,7 +35,7 @@ function touch(...steps: [wait: number, event: string, x: number][]): string[] {
   return heard;
 }
 
-test('a finger taps, holds, drags, scrolls away or is interrupted', () => {
+test('touch is recognized as a tap, long press, drag, scroll, or cancellation', () => {
   expect(touch([80, 'pointerup', 0])).toEqual(['tap']);
   expect(touch([510, 'pointerup', 2])).toEqual(['menu']);
   expect(touch([320, 'pointermove', 20], [50, 'pointerup', 40])).toEqual(['drag', 'drop']);

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 
 type FormEndProps = { error?: string | null | false; isBusy?: boolean; onCancel(): void; children: ReactNode };
 
-/** What went wrong, and "Cancel" beside the buttons that the form is for. */
+/** The error, and "Cancel" beside the form's main buttons. */
 export const FormEnd = ({ error, isBusy, onCancel, children }: FormEndProps) => (
   <>
     {error ? (

@@ -14,7 +14,7 @@ import {
   Tag,
 } from 'lucide-react';
 
-/** The icons by their keys, which are stored in groups. */
+/** The icons by key. Groups store these keys. */
 export const GROUP_ICONS: Record<string, LucideIcon> = {
   folder: Folder,
   star: Star,

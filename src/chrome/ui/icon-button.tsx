@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 
 type IconButtonProps = Omit<ComponentProps<'button'>, 'title'> & {
-  /** Names the button for those who don't see it; the tooltip unless `tip` says otherwise. */
+  /** Names the button for screen readers; also its tooltip, unless `tip` is set. */
   label: string;
   tip?: string;
   pressed?: boolean;

@@ -1,10 +1,10 @@
 import { type RefObject, useLayoutEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 
-/** The range that is drawn changes in steps of this many pixels, and reaches this far beyond what is in sight. */
+/** The drawn range changes in steps of this many pixels, and extends this far beyond the visible part. */
 const STEP = 150;
 
-/** Which part of a long list is worth drawing, in pixels from its top. The list shares its scroller with others, whose height changes. */
+/** Which part of a long list to draw, in pixels from its top. The list shares its scroller with others, whose height changes. */
 export function useInSight(list: RefObject<HTMLElement | null>): { top: number; bottom: number } {
   const [part, setPart] = useState({ top: 0, bottom: 0 });
   useLayoutEffect(() => {
@@ -16,7 +16,7 @@ export function useInSight(list: RefObject<HTMLElement | null>): { top: number; 
       const bottom = (Math.ceil((start + scroller.clientHeight) / STEP) + 1) * STEP;
       setPart((now) => (now.top === top && now.bottom === bottom ? now : { top, bottom }));
     };
-    const scrolled = () => flushSync(look); // drawn at once, or the next picture would have a gap
+    const scrolled = () => flushSync(look); // draw immediately, or the next paint would have a gap
     look();
     const observer = new ResizeObserver(look);
     for (const element of [scroller, ...scroller.children]) observer.observe(element);
@@ -29,7 +29,7 @@ export function useInSight(list: RefObject<HTMLElement | null>): { top: number; 
   return part;
 }
 
-/** Which rows are worth drawing in a list whose rows have one height: the first one, and the one after the last. */
+/** Which rows to draw in a list whose rows all have the same height: the first one, and the one after the last. */
 export function useRowsInSight(list: RefObject<HTMLElement | null>, count: number, height: number): [number, number] {
   const { top, bottom } = useInSight(list);
   const last = Math.min(count, Math.ceil(bottom / height));

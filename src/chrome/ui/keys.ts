@@ -13,7 +13,7 @@ export function keysOf(command: string): string | undefined {
   return shortcut && chord(shortcut.key, shortcut.shift);
 }
 
-/** A tooltip that also teaches the shortcut. */
+/** A tooltip that includes the shortcut. */
 export function withKeys(text: string, command: string): string {
   const keys = keysOf(command);
   return keys ? `${text}  (${keys})` : text;

@@ -1,7 +1,7 @@
 /** Parts of the frame that are not needed for its first picture. They are loaded when they are needed, or earlier in an idle moment. */
 import { Component, type ComponentType, type ReactNode, use } from 'react';
 
-/** How long after its start the window loads these parts. By then its first page is mostly there too. */
+/** How long after startup the window loads these parts. The first page has mostly loaded by then. */
 const START_MS = 3000;
 
 const loads: (() => Promise<unknown>)[] = [];
@@ -20,7 +20,7 @@ export function later<Props extends object>(load: () => Promise<ComponentType<Pr
   };
 }
 
-/** Loads the code of panels and dialogs in idle moments. Returns a function that calls that off. */
+/** Loads the code of panels and dialogs when idle. Returns a function that cancels this. */
 export function loadWhenIdle(): () => void {
   let idle = 0;
   const next = () => {
@@ -36,9 +36,7 @@ export function loadWhenIdle(): () => void {
   };
 }
 
-/**
- * Shows something else when a part cannot be loaded. Files that are gone, as after an update, must not take the whole frame with them.
- */
+/** Shows a fallback if a part can't be loaded. Missing files, as after an update, must not take down the entire frame. */
 export class IfFails extends Component<{ show: ReactNode; children: ReactNode }, { failed: boolean }> {
   override state = { failed: false };
   static getDerivedStateFromError = () => ({ failed: true });

@@ -5,9 +5,8 @@ import './ui.css';
 type LongListProps<Item> = { items: Item[]; height: number; children(item: Item): ReactNode };
 
 /**
- * Rows of one height, of which only those in sight are drawn. The list scrolls with what it stands in. A row belongs to its
- * place, not to its item: who types a search gets new words in the same rows, which is a third of the work, and who deletes by key has
- * the keyboard on the next one.
+ * Rows of equal height, of which only the visible ones are drawn. The list scrolls with its container. Rows are keyed by position, not by
+ * item: typing a search puts new text in the same rows, which is a third of the work, and after deleting by key, the next row has focus.
  */
 export function LongList<Item>({ items, height, children }: LongListProps<Item>) {
   const list = useRef<HTMLDivElement>(null);

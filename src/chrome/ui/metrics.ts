@@ -7,7 +7,7 @@ const POLL_MS = 1500;
 
 export type Load = { cpu: number; memMb: number };
 
-/** What each page of the window uses, read for as long as somebody shows it. */
+/** What each page in the window uses, read while it is shown. */
 export function useMetrics(open: boolean): Metrics | null {
   const [metrics, setMetrics] = useState<Metrics | null>(null);
   useEffect(() => {
@@ -30,7 +30,7 @@ export function useMetrics(open: boolean): Metrics | null {
   return metrics;
 }
 
-/** What each app uses. A process that serves several pages of one app counts once for the app. */
+/** What each app uses. A process that serves several pages of one app counts only once. */
 export function metricsByApp(
   views: ViewMetrics[],
   appOfTab: (tabId: string) => string | null | undefined,

@@ -3,7 +3,7 @@ import { typedAddress } from '../../shared/web-address.ts';
 
 export { normalizeOmni, prettyUrl } from '../../shared/web-address.ts';
 
-/** The icon for what is typed: "globe" when it will be opened as an address, "search" when it will be searched for. */
+/** The icon for the typed text: "globe" if it will be opened as an address, "search" if it will be searched for. */
 export function omniIcon(typed: string): 'lock' | 'globe' | 'search' {
   if (!typed.trim()) return 'lock';
   return typedAddress(typed) === null ? 'search' : 'globe';

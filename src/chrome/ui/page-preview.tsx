@@ -14,17 +14,17 @@ const WIDTH = 300;
 const HEIGHT = Math.round((WIDTH * 9) / 16) + 30;
 const GAP = 8;
 const CLOSE_AFTER_MS = 160;
-/** How long the pointer must rest on a row, so that nothing shows while it crosses a list on its way elsewhere. */
+/** How long the pointer must rest on a row, so that nothing appears while it crosses a list on its way elsewhere. */
 const OPEN_AFTER_MS = 250;
 /**
- * For so long after a drag no preview opens. Whoever has dragged a tab into another window is there, but Chromium 156 tells of a
- * pointer where the drag began.
+ * No preview opens for this long after a drag. After dragging a tab into another window, the pointer is there, but Chromium 156 reports it
+ * where the drag began.
  */
 const AFTER_DRAG_MS = 1000;
 
 export type PreviewTarget = { tabId: string | null; title: string; anchor: Rect };
 
-/** One preview for a list: it opens beside the sidebar, moves from row to row, and goes soon after the pointer. */
+/** One preview for a list: it opens beside the sidebar, moves from row to row, and closes soon after the pointer leaves. */
 export function usePagePreview(allowed: boolean) {
   const [target, setTarget] = useState<PreviewTarget | null>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -36,7 +36,7 @@ export function usePagePreview(allowed: boolean) {
     setTarget(null);
   }, []);
   useEffect(() => {
-    // A press closes the preview: the user has seen enough, and what opens then must not be covered.
+    // A click closes the preview: the user has seen enough, and what opens next must not be covered.
     const dragged = () => {
       draggedAt.current = performance.now();
     };
@@ -101,7 +101,7 @@ export function PagePreview({ tabId, title, anchor }: PreviewTarget) {
   );
 }
 
-/** The picture of the page that the tab shows now, not of one that it has left. */
+/** The picture of the tab's current page, not of one that it has left. */
 function useShot(tabId: string | null): string | null {
   const url = useTab(tabId)?.url;
   const [shot, setShot] = useState<{ of: string; picture: string } | null>(null);

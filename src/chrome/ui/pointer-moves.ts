@@ -6,10 +6,10 @@ let place = '';
 let hasMoved = false;
 let toldAt = 0;
 
-/** Whether the latest news of the pointer came from the hand. */
+/** Whether the latest pointer event came from the user's hand. */
 export const pointerMoved = (): boolean => hasMoved;
 
-/** Notes where the pointer is. One movement is told in several events, all of the same moment. */
+/** Notes where the pointer is. One movement causes several events with the same timestamp. */
 function note({ screenX, screenY, timeStamp }: PointerEvent): void {
   if (timeStamp === toldAt) return;
   toldAt = timeStamp;
@@ -18,7 +18,7 @@ function note({ screenX, screenY, timeStamp }: PointerEvent): void {
   hasMoved = place !== last;
 }
 
-/** Call this before adding a listener to the window that asks `pointerMoved`. */
+/** Call this before adding a listener to the window that uses `pointerMoved`. */
 export function watchPointerMoves(): void {
   for (const type of ['pointerout', 'pointerover', 'pointermove'] as const)
     addEventListener(type, note, { capture: true, passive: true });

@@ -3,8 +3,8 @@ import { useLayoutEffect } from 'react';
 const uses = new Map<string, number>();
 
 /**
- * Puts `data-NAME` on the document's root while the caller is shown and `isOn`, for rules that depend on it elsewhere. A rule with
- * ":has" would do the same, but then each change of the frame makes the engine style all of it anew: 30 ms for one menu.
+ * Sets `data-NAME` on the document's root while the caller is mounted and `isOn`, for style rules elsewhere. A rule with ":has" would do
+ * the same, but then each change in the frame makes the engine restyle all of it: 30 ms for one menu.
  */
 export function useRootMark(name: string, isOn = true): void {
   useLayoutEffect(() => {

@@ -7,7 +7,7 @@ const AXES: Record<string, [number, number]> = {
   ArrowDown: [0, 1],
 };
 
-/** The arrow keys go to the nearest button in their direction, whatever the layout; Home and End to the first and last. */
+/** The arrow keys move to the nearest button in their direction, whatever the layout; Home and End to the first and last. */
 export function roveFocus(event: KeyboardEvent<HTMLElement>, selector: string): void {
   const items = [...event.currentTarget.querySelectorAll<HTMLElement>(selector)];
   const from = document.activeElement;

@@ -8,7 +8,7 @@ export function useSiteName(address: string): SiteName | null {
   return siteName(address);
 }
 
-/** An address with the domain that somebody registered whole and marked, however little room there is. */
+/** An address whose registered domain is highlighted and never cut off, however little room there is. */
 export function SiteAddress({ url }: { url: string }) {
   const name = useSiteName(url);
   const text = prettyUrl(url);

@@ -10,7 +10,7 @@ import {
 
 export const useDockStatus = (): DockStatus => useSyncExternalStore(subscribeDockStatus, dockStatusSnapshot);
 
-/** Small buttons on the icon of some tabs, which lead to the page that has failed and to the one that plays. */
+/** Small buttons on the icon of some tabs, which lead to the page that failed and to the one that is playing. */
 export function StatusPips({ tabIds }: { tabIds: string[] }) {
   const { failures, media } = useDockStatus();
   const failed = tabIds.find((id) => failures.has(id));
@@ -51,7 +51,7 @@ function Pip({ className, label, tip = label, onAct, children }: PipProps) {
       onPointerDown={stop}
       onMouseDown={(event) => {
         stop(event);
-        event.preventDefault(); // whoever types in the page goes on there
+        event.preventDefault(); // the user may be typing in the page
       }}
       onKeyDown={(event) => (event.key === 'Enter' || event.key === ' ') && stop(event)}
       onClick={(event) => {

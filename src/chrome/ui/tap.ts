@@ -1,16 +1,16 @@
 import type { MouseEvent, PointerEvent } from 'react';
 
-/** How far a finger may wander. One that goes further means something else than a tap. */
+/** How far a finger may move during a tap. Moving farther means something else. */
 const SLOP = 14;
-/** How long a click may follow a finger and still belong to the same tap. The engine sends it right after the finger has gone up. */
+/** How long after a finger lifts a click may still belong to the same tap. The engine sends it right after the finger lifts. */
 const SAME_TAP_MS = 1000;
 
 let down: { on: EventTarget; x: number; y: number } | null = null;
 let upAt = Number.NEGATIVE_INFINITY;
 
 /**
- * Acts when a finger goes up where it went down: sheets must not wait for the click, which comes later and to whatever lies there
- * by then. Screen readers and keyboards send a click alone.
+ * Acts when a finger lifts where it came down: sheets must not wait for the click, which comes later and goes to whatever is there by then.
+ * Screen readers and keyboards send only a click.
  */
 export const tap = (act: () => void) => ({
   onPointerDown({ currentTarget, clientX, clientY, isPrimary }: PointerEvent) {

@@ -4,8 +4,8 @@ import { BRAND_ICON } from '../../shared/brand-icon.ts';
 import { badgeText, cachedIcon, fetchIcon, needsProxy, rememberedIcon, type Tile } from './app-tile.ts';
 
 /**
- * What to draw for a site's icon. Artwork on the web always comes by way of the main process: the engine keeps this page from loading
- * it, and a request of its own would not belong to the tab's identity. A phone has only one identity, and loads icons by itself.
+ * What to draw for a site's icon. Images from the web always go through the main process: the engine keeps this page from loading them, and
+ * the page's own request wouldn't belong to the tab's identity. A phone has only one identity, and loads icons itself.
  */
 export function useAppIcon(icon?: string, site?: string): string | undefined {
   const proxied = !!host.desktop && !!icon && needsProxy(icon);
@@ -52,7 +52,7 @@ export function TileIcon({ icon, tile, letterSize = 18, className = '', children
   );
 }
 
-/** What an app's tile says in its corners. */
+/** The marks in the corners of an app's tile. */
 export const TileMarks = ({ badge, asleep }: { badge: number; asleep: boolean }) => (
   <>
     {badge > 0 ? (

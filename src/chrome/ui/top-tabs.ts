@@ -12,7 +12,7 @@ export function topStripTabs(tabs: ChromeTab[], group: string | null): ChromeTab
   return group === null ? websites : websites.filter((tab) => (tab.group ?? TOP_GROUP_UNGROUPED) === group);
 }
 
-/** The group that the user has chosen, unless that would hide the website in front of them. */
+/** The group that the user has chosen, unless that would hide the active website. */
 export function effectiveTopGroup(
   stored: string | null,
   groups: TabGroup[],
@@ -34,7 +34,7 @@ export function tabToActivateForGroup(
   return listed.some(({ id }) => id === activeTabId) ? null : (listed[0]?.id ?? null);
 }
 
-/** The group for a new tab. undefined lets the tab take the group of its opener. */
+/** The group for a new tab. undefined means that the tab takes its opener's group. */
 export function newTabGroupFor(group: string | null): string | null | undefined {
   if (group === null) return undefined;
   return group === TOP_GROUP_UNGROUPED ? null : group;

@@ -5,7 +5,7 @@ const items = (ids: string) => [...ids].map((id) => ({ id }));
 const shown = (rows: ReturnType<typeof stepRows>) =>
   rows.map(({ item, cls }) => item.id + (cls && `:${cls}`)).join(' ');
 
-test('rows come in, leave from their old place, and may change their mind', () => {
+test('rows animate in and out in place, and can return while leaving', () => {
   const start = items('abc').map((item) => ({ item, cls: '' as const }));
   const without = stepRows(start, items('acd'));
   expect(shown(without)).toBe('a b:exit c d:enter');

@@ -13,7 +13,7 @@ export const SLIDE_MS = 160;
 const SETTLE_MS = SLIDE_MS + 90;
 const HOLD_MS = { enter: 340, exit: 300 };
 
-/** True while the sidebar slides in or out: what lies in it shows no hover effects then. */
+/** True while the sidebar slides in or out: its contents show no hover effects then. */
 const SlidingContext = createContext(false);
 export const ChromeTransitionProvider = SlidingContext;
 export const useChromeTransitioning = (): boolean => useContext(SlidingContext);
@@ -37,7 +37,7 @@ type Mark = '' | 'enter' | 'exit';
 export type TransitionRow<T> = { item: T; cls: Mark };
 type Item = { id: string };
 
-/** The rows to draw: those that were there before, newcomers marked "enter", and the departed in their old places, marked "exit". */
+/** The rows to draw: existing ones, new ones marked "enter", and removed ones in their old places, marked "exit". */
 export function stepRows<T extends Item>(previous: TransitionRow<T>[], items: T[]): TransitionRow<T>[] {
   const before = new Map(previous.map((row) => [row.item.id, row]));
   const rows = items.map((item): TransitionRow<T> => {
@@ -54,7 +54,7 @@ export function stepRows<T extends Item>(previous: TransitionRow<T>[], items: T[
 
 const atRest = <T,>(items: T[]): TransitionRow<T>[] => items.map((item) => ({ item, cls: '' }));
 
-/** Lets the rows of a list pop in and shrink away. Everything stands still while this is disabled, and after `resetKey` has changed. */
+/** Lets the rows of a list pop in and shrink away. Nothing is animated while this is disabled, and after `resetKey` has changed. */
 export function useListTransition<T extends Item>(
   items: T[],
   enabled = true,
@@ -62,7 +62,7 @@ export function useListTransition<T extends Item>(
 ): TransitionRow<T>[] {
   const [, draw] = useReducer((count: number) => count + 1, 0);
   const timers = useRef(new Map<string, ReturnType<typeof setTimeout>>());
-  // The rows are worked out while drawing: an effect would draw thousands of rows twice for each change.
+  // The rows are computed during render: an effect would render thousands of rows twice for each change.
   const shown = useRef<{ items: T[]; rows: TransitionRow<T>[]; enabled: boolean; resetKey: unknown }>(null);
   const last = shown.current;
   if (!last || last.items !== items || last.enabled !== enabled || last.resetKey !== resetKey) {
@@ -72,7 +72,7 @@ export function useListTransition<T extends Item>(
   const { rows } = shown.current!;
 
   useEffect(() => {
-    // One timer for all rows that came or went together: there may be thousands.
+    // One timer for all rows added or removed together: there may be thousands.
     for (const cls of ['enter', 'exit'] as const) {
       const names = rows
         .filter((row) => row.cls === cls)
@@ -103,7 +103,7 @@ export function useListTransition<T extends Item>(
   return rows;
 }
 
-/** False until a list has been filled for the first time, which is the start of the window and no change in it. */
+/** False until a list has been filled for the first time, which is part of the window's start rather than a change. */
 export function useFilledBefore(filled: boolean): boolean {
   const [before, setBefore] = useState(false);
   useEffect(() => {
@@ -112,7 +112,7 @@ export function useFilledBefore(filled: boolean): boolean {
   return before;
 }
 
-/** Lets items that changed their place slide there from the old one. */
+/** Lets items that have moved slide from their old place to the new one. */
 export function useFlip(
   container: RefObject<HTMLElement | null>,
   selector: string,

@@ -3,10 +3,10 @@ import { host } from '#host';
 import type { AdblockStats } from '../../shared/records.ts';
 import { useStore } from '../state/store-context.ts';
 
-/** How often the numbers are asked for: all windows count together, and are not told of each other's ads. */
+/** How often the numbers are requested: all windows count together, and aren't notified of each other's ads. */
 const LOOK_MS = 1000;
 
-/** How much was blocked, kept up to date as long as somebody looks. */
+/** How much was blocked, kept up to date while it is visible. */
 export function useAdblockStats(isSeen = true): AdblockStats | null {
   const isOn = useStore(({ config }) => config.adblock);
   const [stats, setStats] = useState<AdblockStats | null>(null);

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 
 /**
- * How long a page must load before it looks busy. Most pages are there before anybody asks whether something happens, and a spinner
- * that turns takes time from their load.
+ * How long a page must load before it looks busy. Most pages load before anyone wonders whether something is happening, and a spinning icon
+ * slows down their load.
  */
 const BUSY_AFTER_MS = 400;
 /** A page that never finishes loading stops looking busy after this long. */

@@ -4,7 +4,9 @@ import type { ChromeState, DockSlice } from '../state/types.ts';
 
 type Change = (dock: DockSlice) => Partial<Omit<ChromeState, 'ui'>>;
 
-/** Applies an operation to the newest tabs, apps and groups. The result goes out as a patch, from which closed tabs are remembered. */
+/**
+ * Applies an operation to the newest tabs, apps, and groups. The result is dispatched as a patch, from which closed tabs are remembered.
+ */
 export function useDock(): (change: Change) => void {
   const dispatch = useDispatch();
   const getState = useGetState();

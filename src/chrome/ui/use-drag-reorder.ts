@@ -3,14 +3,14 @@ import { heedFingers, isBeforeCell, liftCopy, trackPress } from './drag.ts';
 
 type Options = {
   containerRef: RefObject<HTMLElement | null>;
-  /** A selector that finds the draggable items; each carries its id as `data-drag-id`. */
+  /** A selector that finds the draggable items; each has its ID in `data-drag-id`. */
   itemSelector: string;
   onReorder(ids: string[]): void;
   onLongPress?(id: string, x: number, y: number): void;
   onTap?(id: string): void;
 };
 
-/** Items of a grid that are dragged into a new order, which the others preview while the drag lasts. */
+/** Grid items that can be dragged into a new order, which the others preview during the drag. */
 export function useDragReorder({ containerRef, itemSelector, onReorder, onLongPress, onTap }: Options) {
   const [dragId, setDragId] = useState<string | null>(null);
   const [previewIds, setPreviewIds] = useState<string[] | null>(null);

@@ -6,7 +6,7 @@ import { useEffect } from 'react';
 
 let dimmed = 0;
 
-/** Gives the window's edge the frame's colour; called again after each change of the theme. */
+/** Gives the window's edge the frame's color; called again after each theme change. */
 export function paintRim(): void {
   const rim = document.querySelector<HTMLMetaElement>('meta[name="theme-color"]');
   if (rim) rim.content = mix(colour('--bg'), dimmed > 0 ? colour('--wash') : [0, 0, 0, 0]);
@@ -23,7 +23,7 @@ export function useDimmedRim(): void {
   }, []);
 }
 
-/** The red, green, blue and opacity of one of the theme's colours, as the engine understands it. */
+/** The red, green, blue, and opacity of one of the theme's colors, as the engine understands it. */
 function colour(name: string): number[] {
   const probe = document.createElement('i');
   probe.style.color = `var(${name})`;

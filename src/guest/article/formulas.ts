@@ -5,7 +5,7 @@
 
 const BLOCKS = 'p, li, dt, dd, td, th, h1, h2, h3, h4, h5, h6, article, section, main, body';
 
-/** Returns a function that puts the formulas back into the article made from the copy. */
+/** Replaces formulas with placeholders. Returns a function that restores them in the article made from the copy. */
 export function setFormulasAside(copy: Document): (article: Element) => void {
   const formulas = [...copy.querySelectorAll('math')];
   formulas.forEach((formula, index) => {
@@ -21,7 +21,7 @@ export function setFormulasAside(copy: Document): (article: Element) => void {
   };
 }
 
-/** The box that holds the formula and its drawing, and nothing else. */
+/** The largest box that holds only the formula and its rendering. */
 function withDrawing(formula: Element): Element {
   let found = formula;
   for (let box = formula.parentElement; box && !box.matches(BLOCKS); box = box.parentElement) {

@@ -5,7 +5,7 @@ const NOTES = ['div', 'section', 'ol', 'ul', 'dl']
   .join();
 const NAMED = /(foot|end)-?notes?(?![a-z])/i;
 
-/** Call after `markPlaces` and `numberParts`. Returns a function that brings back the notes to which links of the article lead. */
+/** Call after `markPlaces` and `numberParts`. Returns a function that restores notes that the article links to. */
 export function setNotesAside(source: Document): (article: Element) => void {
   const notes = [...source.querySelectorAll(NOTES)]
     .filter((box) => NAMED.test(`${box.className} ${box.id}`) || box.role === 'doc-endnotes')

@@ -2,24 +2,24 @@
 
 import { isDataPicture } from '../../shared/article.ts';
 
-/** Where scripts that load pictures late note the real address. */
+/** Attributes in which lazy-loading scripts keep the real address. */
 const LATE = /^data-(?:[\w-]+-)?(?:src|srcset|original|lazy)$/;
-/** A picture narrower than this is a blank or a blur that keeps the place. */
+/** Narrower pictures are blank or blurred placeholders. */
 const LEAST_WIDTH = 100;
-/** The width of the reader's column on a sharp screen. */
+/** The width of the reader's column on a high-density screen. */
 const WANTED_WIDTH = 1400;
 
 export function showPictures(copy: Document): void {
   const shown = document.querySelectorAll('img');
   copy.querySelectorAll('img').forEach((picture, index) => {
     const address = addressOf(shown[index]!);
-    // The parser would look for other addresses of its own.
+    // Otherwise the parser would pick other addresses.
     for (const { name } of [...picture.attributes])
       if (name === 'srcset' || name.startsWith('data-')) picture.removeAttribute(name);
     picture.className = picture.className.replace(/lazy/gi, '');
     if (address) picture.src = address;
   });
-  // What stands there for browsers without scripts is mere text until it is read again.
+  // Content for browsers without scripts is plain text until it is parsed again.
   for (const otherwise of copy.querySelectorAll('noscript')) otherwise.innerHTML = otherwise.textContent;
 }
 
@@ -37,7 +37,7 @@ function addressOf(picture: HTMLImageElement): string | undefined {
     .find(isPicture);
 }
 
-/** The best address in a text that has one, or several with their sizes. */
+/** The best address in a string that holds either one, or several with sizes. */
 function bestOf(text: string): string {
   if (text.startsWith('data:')) return text;
   const choices = [...text.matchAll(/(\S*[^\s,])(?:\s+([\d.]+)([wx]))?\s*(?:,|$)/g)]

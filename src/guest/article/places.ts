@@ -3,9 +3,7 @@
 const TITLES = 'h1, h2, h3, h4, h5, h6';
 const BOXES = 'div, section, article, main, header';
 
-/**
- * Returns a function that makes the links work in the article made from the copy. Where the article lacks the place, they lead to the page.
- */
+/** Returns a function that makes links work in the article made from the copy. If the article lacks their target, they lead to the page. */
 export function markPlaces(copy: Document): (article: Element) => void {
   const page = location.href.split('#')[0]!;
   const links = [...copy.querySelectorAll<HTMLAnchorElement>('a[href*="#"]')].flatMap((link) => {
@@ -18,14 +16,14 @@ export function markPlaces(copy: Document): (article: Element) => void {
   links.forEach(({ link, address, target }, index) => {
     const title = link.closest(TITLES);
     if (title && target && (target.contains(title) || title.contains(target))) {
-      // A link within a heading that leads to that very heading. As an ordinary link it would cost the article its title and text.
+      // A heading that links to itself. As an ordinary link, it would cost the article its title and text.
       if (/[\p{L}\p{N}]/u.test(link.textContent)) link.replaceWith(...link.childNodes);
       else link.remove();
       return;
     }
     link.dataset.to = String(index);
     link.setAttribute('href', address.hash);
-    // The box itself may go, the heading or paragraph in it stays.
+    // The box itself may be removed, but the heading or paragraph in it stays.
     const inside = target?.matches(BOXES) && target.querySelector(`${TITLES}, p, li, dt, dd, td, pre`);
     const place = inside || target?.closest(TITLES) || target;
     place?.setAttribute('data-places', `${place.getAttribute('data-places') ?? ''} ${index}`);

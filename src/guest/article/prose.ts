@@ -1,12 +1,12 @@
 /** Text in elements that a site has invented. The parser would judge them as boxes, and drop them because of a link or a name. */
 
-/** Fewer characters make no paragraph. */
+/** Shorter text is not a paragraph. */
 const LEAST = 40;
 const BLOCKS =
   'p, ul, ol, dl, pre, table, blockquote, figure, form, section, article, h1, h2, h3, h4, h5, h6, img, video';
 const LINKS = 'a, button, nav';
 
-/** Makes paragraphs of boxes with text: some manuals have no others. */
+/** Turns boxes of text into paragraphs: some manuals have no others. */
 export function makeParagraphs(source: Document): void {
   for (const box of source.querySelectorAll('div')) {
     const own = [...box.childNodes].reduce(
@@ -26,7 +26,7 @@ function rename(element: Element, name: string): void {
   element.replaceWith(renamed);
 }
 
-/** A box of prose that stands among paragraphs is part of the text, whatever it is called. What stands beside a text has boxes around. */
+/** Prose among paragraphs is part of the text, whatever its box is called. A real sidebar sits in boxes of its own. */
 export function keepBoxes(source: Document): void {
   for (const box of source.querySelectorAll('div:is([class*=sidebar i], [id*=sidebar i])')) {
     const isInText = [...(box.parentElement?.children ?? [])].some((other) => other !== box && isParagraph(other));

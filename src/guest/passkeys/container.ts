@@ -1,10 +1,10 @@
 import { standIn } from '../stand-in.ts';
 
-/** Answers in place of the engine's function that makes or uses a credential. */
+/** Replaces the engine's function that creates or uses a credential. */
 export type Answer = (publicKey: never, options: Wish) => Promise<unknown>;
 type Wish = CredentialCreationOptions & CredentialRequestOptions;
 
-/** Puts our answers in the place of the engine's. Whatever `isOurs` turns down, such as passwords, goes to the engine as it came. */
+/** Replaces the engine's functions with ours. Requests that `isOurs` rejects, such as for passwords, go to the engine unchanged. */
 export function answerPasskeys(
   answers: { create: Answer; get: Answer },
   isOurs: (options: CredentialRequestOptions) => boolean = () => true,

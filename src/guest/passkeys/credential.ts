@@ -1,6 +1,6 @@
 /** The answers of an authenticator, in the form that pages expect. The engine's own objects can't be created by scripts. */
 
-/** Bytes are base64url text. */
+/** Bytes are base64url strings. */
 type Made = {
   credentialId: string;
   clientDataJSON: string;
@@ -49,7 +49,7 @@ export function assertedCredential(made: AssertedFields): Credential {
   return credential(made, response, { clientDataJSON, authenticatorData, signature, userHandle });
 }
 
-/** The bytes as base64url text. A value that holds none gives an empty text. */
+/** Encodes bytes as a base64url string. Any other value gives an empty string. */
 export function fromBytes(value: unknown): string {
   const bytes = ArrayBuffer.isView(value)
     ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
@@ -82,7 +82,7 @@ function credential({ credentialId: id, attachment, extensions }: Made, response
   ) as Credential;
 }
 
-/** An object of the engine's type, with fields of its own before the type's, which would refuse to answer. */
+/** An object of the engine's type whose own fields shadow the type's getters, which would throw. */
 function like(type: { prototype: object } | undefined, fields: object, methods: object = {}): object {
   const made = Object.create(type?.prototype ?? Object.prototype) as object;
   for (const [enumerable, members] of [

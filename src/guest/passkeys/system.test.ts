@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import { offerSystemPasskeys } from './system.ts';
 
-test('a page gets what the system answers in the usual form, and everything else from the engine', async () => {
+test("pages get the system's passkeys as standard credentials, and everything else from the engine", async () => {
   const engine = vi.fn(async () => 'from the engine');
   class CredentialsContainer {
     get = undefined as unknown;

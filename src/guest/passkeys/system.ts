@@ -50,7 +50,7 @@ export function offerSystemPasskeys(host: PageHost): void {
   PublicKeyCredential.isUserVerifyingPlatformAuthenticatorAvailable = async () => true;
 }
 
-/** What JSON cannot hold: bytes become a record of their own, and functions stay here. */
+/** Encodes what JSON can't: bytes become a special record, and functions are dropped. */
 function encode(value: unknown): unknown {
   if (value instanceof ArrayBuffer || ArrayBuffer.isView(value)) return { $b64u: fromBytes(value) };
   if (Array.isArray(value)) return value.map(encode);

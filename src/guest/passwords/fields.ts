@@ -3,19 +3,19 @@
 import { isInSight } from './in-sight.ts';
 
 const TEXTS = ['text', 'email', 'tel', ''];
-/** Names of text fields beside a password that hold no user name. */
+/** Names of text fields near a password that are not for a username. */
 const CODE = /captcha|(verification|security|sms).?code|token|search|coupon/i;
-/** Fields that hide what is typed, and yet hold no password: the code on a card, or one that serves once. */
+/** Masked fields that are not for passwords: card codes and one-time codes. */
 const HIDDEN_CODE = /card.?(code|number)|captcha|(verification|security|sms|auth).?code/i;
-/** Short enough to stand in the middle of other words, such as "rootpass". */
+/** Short enough to occur inside other words, such as "rootpass". */
 const ONE_TIME = /one.?time|(?<![a-z])(t?otp|2fa|mfa)|(otp|2fa|mfa)(?![a-z])/i;
 const CARD_CODE = /(?<![a-z])(cvv|cvc|csc)|(cvv|cvc|csc)(?![a-z])/i;
 const SIGN_OUT = /(?<![a-z])(log|sign)[-_ ]?(out|off)(?![a-z])/i;
 const SIGNUP = /new|confirm|repeat|verify|signup|sign-up|register|create/;
 const CONFIRM = /confirm|repeat|verify/;
-/** So long a field takes to come out from under its label. */
+/** How long a field takes to appear from under its label. */
 const UNCOVER_MS = 250;
-/** So long a busy machine may take to begin with that. What is out of sight never moves. */
+/** How long a busy machine may take to start that animation. Hidden elements never animate. */
 const BEGIN_MS = 3000;
 const MOST_DOCUMENTS = 32;
 const MOST_FRAMES = 64;
@@ -24,7 +24,7 @@ type Fields = { password: HTMLInputElement; username: HTMLInputElement | null };
 type Fits = (input: HTMLInputElement) => boolean;
 type NewFields = Fields & { confirmations: HTMLInputElement[] };
 
-/** Something that the user can see and type into. A site could else collect what they never meant to give. */
+/** Whether the user can see the field and type into it. Otherwise, a site could collect data that they never meant to give. */
 export function usable(input: HTMLInputElement): boolean {
   if (input.disabled || input.readOnly || !isSeen(input)) return false;
   const { width, height, right, bottom } = input.getBoundingClientRect();
@@ -35,7 +35,7 @@ export function usable(input: HTMLInputElement): boolean {
 export const isSeen = (element: Element): boolean =>
   element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
 
-/** Resolves when a field that was just entered or filled has had the time to come out from under its label. */
+/** Resolves once a field that was just focused or filled has had time to appear from under its label. */
 export async function uncovered(): Promise<void> {
   await delay(UNCOVER_MS);
   const late = document.documentElement.getAnimations({ subtree: true }).filter(({ pending }) => pending);
@@ -56,7 +56,7 @@ export function loginFields(document: Document): Fields | null {
 export const passwordsIn = (document: Document, fits: Fits = usable): HTMLInputElement[] =>
   inputsOf(document).filter((input) => isPassword(input) && fits(input) && !isFor(input, 'new-password'));
 
-/** The login's fields in the page itself, or in the first frame of its own site that has some. */
+/** The login fields of the page itself, or of the first same-site frame that has any. */
 export function sameOriginLoginFields(): Fields | null {
   for (const found of ownDocuments()) {
     const fields = loginFields(found);
@@ -66,8 +66,8 @@ export function sameOriginLoginFields(): Fields | null {
 }
 
 /**
- * Whether the page wants a login once more that was typed into a field of this name, at this path. Pages of an account ask for
- * passwords as well: to change it, or before something grave. A glance tells, which moves nothing in the page.
+ * Whether the page asks again for a login that was typed into a field with this name, at this path. Account pages also ask for passwords:
+ * to change them, or before critical steps. Only reads the page, without scrolling it.
  */
 export function asksAgain(name: string, path: string): boolean {
   const asked = ownDocuments().flatMap((found) => passwordsIn(found).filter(standsAlone));
@@ -78,7 +78,7 @@ export function asksAgain(name: string, path: string): boolean {
 
 export const fieldName = ({ name, id }: HTMLInputElement): string => name || id;
 
-/** The only password field of its form: forms that change a password have several. */
+/** Whether it is the only password field in its form: forms for changing a password have several. */
 const standsAlone = (field: HTMLInputElement): boolean =>
   inputsOf(field.form ?? field.ownerDocument).filter((input) => isPassword(input) && usable(input)).length === 1;
 
@@ -102,7 +102,7 @@ export function ownDocuments(): Document[] {
   return documents;
 }
 
-/** Where a new password belongs, with the fields that want it again. */
+/** The field for a new password, along with its confirmation fields. */
 export function newPasswordFields(given?: HTMLInputElement, fits: Fits = usable): NewFields | null {
   const all = inputsOf(document).filter((input) => isPassword(input) && fits(input));
   const password = given
@@ -120,7 +120,7 @@ export function newPasswordFields(given?: HTMLInputElement, fits: Fits = usable)
   return { password, confirmations, username: usernameOf(password, usable) };
 }
 
-/** The field that the user is in, when it is one for a new password. */
+/** The focused field, if it is for a new password. */
 export function signupField(fits: Fits = usable): HTMLInputElement | null {
   const field = focusedIn(document);
   if (!(field instanceof HTMLInputElement) || !isPassword(field) || !fits(field)) return null;
@@ -131,7 +131,7 @@ export function signupField(fits: Fits = usable): HTMLInputElement | null {
   return beside.length > 1 || SIGNUP.test(hint) ? field : null;
 }
 
-/** The field marked as the name, else the last one before the password. */
+/** The field marked as the username, or else the last one before the password. */
 export function usernameOf(password: HTMLInputElement, fits: Fits): HTMLInputElement | null {
   const fields = namesIn(password.form ?? password.ownerDocument).filter(fits);
   const isBefore = (input: HTMLInputElement) =>
@@ -146,21 +146,21 @@ export const namesIn = (scope: ParentNode): HTMLInputElement[] =>
   );
 
 const secrets = new WeakSet<HTMLInputElement>();
-/** Whether the field holds a password, also while the site shows its text. */
+/** Whether the field holds a password, even while the site shows it as plain text. */
 export const isSecret = (input: HTMLInputElement): boolean =>
   input.type === 'password' || secrets.has(input) || isFor(input, 'current-password') || isFor(input, 'new-password');
 export function noteTyped(input: HTMLInputElement): void {
   if (input.type === 'password') secrets.add(input);
 }
 
-/** A field for a single character belongs to a code in masked boxes, and holds no password. */
+/** A single-character field is one box of a masked code, not a password. */
 const isPassword = (input: HTMLInputElement): boolean =>
   input.type === 'password' && input.maxLength !== 1 && input.size !== 1 && !isHiddenCode(input);
 export const isHiddenCode = (input: HTMLInputElement): boolean =>
   !/current-password|new-password/.test(input.autocomplete) &&
   [HIDDEN_CODE, ONE_TIME, CARD_CODE].some((kind) => kind.test(namesOf(input)));
 
-/** All names that the site has for the field, with "userOtp" as two words. */
+/** Every name that the site gives the field, with "userOtp" split into two words. */
 const namesOf = ({ id, name, autocomplete }: HTMLInputElement): string =>
   `${id} ${name} ${autocomplete}`.replace(/(?<=[a-z\d])(?=[A-Z])/g, ' ');
 
@@ -169,7 +169,7 @@ export const isMarkedName = (input: HTMLInputElement): boolean => isFor(input, '
 export const isFor = (input: HTMLInputElement, purpose: string): boolean =>
   input.autocomplete.toLowerCase().split(/\s+/).includes(purpose);
 
-/** All input fields, also those within the site's own elements, where they have no form. */
+/** All input fields, including those in the site's custom elements, where they have no form. */
 export function inputsOf(scope: ParentNode): HTMLInputElement[] {
   const found: HTMLInputElement[] = [];
   for (const element of scope.querySelectorAll('*')) {
@@ -179,13 +179,13 @@ export function inputsOf(scope: ParentNode): HTMLInputElement[] {
   return found;
 }
 
-/** The field that has the keyboard, however deep it lies. */
+/** The focused field, however deeply nested. */
 export function focusedIn(root: Document | ShadowRoot): Element | null {
   const { activeElement } = root;
   return activeElement?.shadowRoot ? focusedIn(activeElement.shadowRoot) : activeElement;
 }
 
-/** Fills the field by its own setter and with both events, since sites keep their own copy of what was typed. */
+/** Fills the field through its setter and fires both events, since sites keep their own copy of the text. */
 export function setValue(input: HTMLInputElement, value: string): void {
   input.value = value;
   for (const type of ['input', 'change']) input.dispatchEvent(new Event(type, { bubbles: true, composed: true }));

@@ -3,26 +3,26 @@
  * nobody notices.
  */
 
-/** Smaller or paler than that is as good as invisible. */
+/** Anything smaller or fainter counts as invisible. */
 const LEAST_SIZE = 8;
 const LEAST_OPACITY = 0.3;
 const MOST_BLUR = 3;
-/** What lies over a field may be tinted, as behind a dialog. */
+/** Elements above a field may be translucent, like a dialog's backdrop. */
 const COVERING_ALPHA = 0.9;
 const PAINTED = 'img, video, canvas, iframe, embed, object, svg, input, textarea, select';
 
 type Point = { x: number; y: number };
 
-/** Whether the user can see the field, to which the page scrolls where needed. */
+/** Whether the user can see the field, scrolling the page to it if necessary. */
 export function isInSight(field: HTMLElement): boolean {
-  // The nearest place may be below a bar that stays at the edge; the middle is not.
+  // The nearest position may be hidden behind a sticky bar; the center is not.
   return (['nearest', 'center'] as const).some((block) => {
     field.scrollIntoView({ block, inline: 'nearest', behavior: 'instant' });
     return isSeenThrough(field);
   });
 }
 
-/** Whether the field is seen through all frames around it, up to the page itself. */
+/** Whether the field is visible through all frames around it, up to the top page. */
 function isSeenThrough(field: Element): boolean {
   const { x, y, width, height } = field.getBoundingClientRect();
   if (width < LEAST_SIZE || height < LEAST_SIZE) return false;
@@ -44,7 +44,7 @@ function isSeenThrough(field: Element): boolean {
   return true;
 }
 
-/** How much of the element can be seen after its own styles and those of everything around it: 1 is all, 0 nothing. */
+/** How visible the element is, given its own styles and those of all its ancestors: 1 is fully, 0 not at all. */
 function opacityOf(element: Element): number {
   let rest = 1;
   for (let at: Element | null = element; at; at = around(at)) {
@@ -55,7 +55,7 @@ function opacityOf(element: Element): number {
   return rest;
 }
 
-/** How much of a field a filter leaves to be seen. Shadows and changed colours hide nothing. */
+/** How much of a field is still visible through a filter. Shadows and color changes hide nothing. */
 function clarityOf(filter: string): number {
   let rest = 1;
   for (const [, name, value = ''] of filter.matchAll(/([\w-]+)\(([^()]*)/g)) {
@@ -66,7 +66,7 @@ function clarityOf(filter: string): number {
   return rest;
 }
 
-/** Whether the element is neither cut off by the boxes around it nor covered at this point, in its own tree and in those that hold it. */
+/** Whether the element is neither clipped nor covered at this point, in its own tree and in those around it. */
 function isOnTop(element: Element, { x, y }: Point): boolean {
   for (let at: Element | null = element; at; ) {
     const root = at.getRootNode() as Document | ShadowRoot;
@@ -88,7 +88,10 @@ function covers(element: Element): boolean {
 /** "rgb(1, 2, 3)", "rgba(1, 2, 3, 0.5)" or "oklch(1 2 3 / 0.5)", as the engine writes them. */
 const alphaOf = (color: string): number => Number(/(?:^rgba\(.*, |\/ )([\d.]+)\)$/.exec(color)?.[1] ?? 1);
 
-/** Looks while every element takes the pointer. One that lets it through is not found at a point, though it covers as well. */
+/**
+ * Calls `look` while every element accepts the pointer. Otherwise, elements that let it through would not be found, although they cover
+ * others as well.
+ */
 function withPointer<Result>(document: Document, look: () => Result): Result {
   const Sheet = document.defaultView!.CSSStyleSheet;
   const sheet = new Sheet();

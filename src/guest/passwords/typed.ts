@@ -9,17 +9,17 @@ export type Typed = TypedLogin & { field: HTMLInputElement };
 
 export function typedLogin(scope: ParentNode): Typed | null {
   const passwords = inputsOf(scope).filter(
-    (input) => isSecret(input) && !isHiddenCode(input) && !input.disabled && input.value.length > 1, // else it is a box of a code
+    (input) => isSecret(input) && !isHiddenCode(input) && !input.disabled && input.value.length > 1, // otherwise it is one box of a code
   );
   const [field, old] = newest(passwords);
   if (!field) return null;
-  // The name may stand there from the page before, where nobody can change it.
+  // The username may be carried over from the previous page, in a read-only field.
   const username = usernameOf(field, (input) => !input.disabled && input.value !== '')?.value ?? '';
   const [password, oldPassword] = [field.value, old?.value ?? ''];
   return { field, fieldName: fieldName(field), username, password, oldPassword, title: pageTitle() };
 }
 
-/** A name on a page that does not ask for the password yet. */
+/** The username on a page that does not ask for the password yet. */
 export const typedName = (scope: ParentNode): string =>
   namesIn(scope).find((input) => input.value && isName(input))?.value ?? '';
 
@@ -28,7 +28,7 @@ export const isName = (input: HTMLInputElement): boolean =>
 
 export const pageTitle = (): string => document.title.slice(0, LONGEST_TITLE);
 
-/** The password that will hold from now on, and the one before. Without a mark the new one is the one that stands there twice. */
+/** The new password and the old one. If neither is marked, the new one is the one entered twice. */
 function newest(passwords: HTMLInputElement[]): [HTMLInputElement?, HTMLInputElement?] {
   const isNew =
     passwords.find((input) => isFor(input, 'new-password')) ??

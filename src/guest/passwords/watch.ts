@@ -7,23 +7,23 @@ import { hearSent } from '../sent.ts';
 import { isSecret, isSeen, noteTyped, signupField, uncovered } from './fields.ts';
 import { isName, type Typed, typedLogin, typedName } from './typed.ts';
 
-/** So long a page may take to say whether the login was right. */
+/** How long a page may take to show whether the login was correct. */
 const ANSWER_MS = 15_000;
 const LOOK_MS = 250;
-/** The engine may tell of a request after the page has acted on its answer. */
+/** The engine may report a request only after the page has handled its response. */
 const LATE_MS = 2000;
 const MOST_REQUESTS = 100;
 const BUTTONS =
   'button, input[type=submit], input[type=button], input[type=image], [role=button], a:not([href]), a[href^="#"], a[href^="javascript:"]';
 
-/** Such a button beside a password only lets it be read. Classes must say more: any button can be "visible". */
+/** Such a button next to a password only reveals it. Class names must be more specific: any button can be "visible". */
 const SHOWS = /show|hide|reveal|toggle|visib|eye/i;
 const SHOWS_BY_CLASS =
   /\beye\b|(show|hide|reveal|toggle|visib)[\w-]*(pass|pw)|(pass|pw)[\w-]*(show|hide|reveal|toggle|visib)/i;
 const GIVES_UP = /^\W*(cancel|close|dismiss|back|not now|no,? thanks|forgot)\b/i;
 
 export function watchLogins(): void {
-  // Set once somebody has typed into a login. Most pages never see that, and are not looked through for one without a form.
+  // Set once the user has typed into a login. On most pages that never happens, so they are not searched for logins without a form.
   let isTyped = false;
   let submits = 0;
   addEventListener(
@@ -45,18 +45,18 @@ export function watchLogins(): void {
       submits++;
       const form = event.target;
       if (!event.isTrusted || !isOfPage() || !(form instanceof HTMLFormElement)) return;
-      if (!navigator.userActivation.isActive) return; // a script can submit too
+      if (!navigator.userActivation.isActive) return; // scripts can submit, too
       const typed = typedLogin(form);
-      if (typed || isTyped) quibHost.send(LOGIN_TYPED, typed && loginOf(typed)); // at once: the page may be gone in a moment
+      if (typed || isTyped) quibHost.send(LOGIN_TYPED, typed && loginOf(typed)); // right away: the page may be gone in a moment
       if (!typed) return noteName(typedName(form));
       const since = performance.now();
-      // The main process hears of new documents in the page itself, but not in its frames.
+      // The main process is told about new documents in the page itself, but not in its frames.
       if (window.top !== window) addEventListener('pagehide', () => quibHost.send(LOGIN_TAKEN), { once: true });
       setTimeout(() => {
-        // The page sends the login by itself, or finds fault with it.
+        // The page sends the login with a script, or rejects it.
         if (event.defaultPrevented) tellWhenTaken(typed.field, since, location.href);
         else if (opensWindow(form, event.submitter))
-          quibHost.send(LOGIN_TAKEN); // this page stays as it is
+          quibHost.send(LOGIN_TAKEN); // the form opens another window, and this page stays as it is
         else tellWhenTaken(typed.field);
       });
     },
@@ -67,7 +67,7 @@ export function watchLogins(): void {
     if (!isTyped || !isOfPage()) return;
     const scope = event.composedPath().find((place) => place instanceof HTMLFormElement) ?? document;
     const before = submits;
-    const [typed, name] = [typedLogin(scope), typedName(scope)]; // now: the page may empty its fields
+    const [typed, name] = [typedLogin(scope), typedName(scope)]; // right away: the page may clear its fields
     const since = performance.now();
     const onlyLed = watchLeaving();
     setTimeout(() => {
@@ -84,7 +84,7 @@ export function watchLogins(): void {
       const target = event.composedPath()[0];
       if (!isTyped || !event.isTrusted || !(target instanceof Element)) return;
       const button = target.closest(BUTTONS) ?? (looksPressable(target) ? target : null);
-      // Whoever gives up, or leaves by a link, has not signed in.
+      // Canceling, or leaving through a link, is not a sign-in.
       if (button ? givesUp(button) : target.closest('a')) quibHost.send(LOGIN_TYPED, null);
       else if (button && !onlyShows(button)) pressed(event);
     },
@@ -110,11 +110,11 @@ function watchSignupFields(): void {
     const own = ++looks;
     look(isAsked);
     if (!isAsked || offered) return;
-    await uncovered(); // a field under a label that floats comes into sight only now
+    await uncovered(); // a field under a floating label only becomes visible now
     if (own === looks) look(true);
   };
   addEventListener('focusin', focused, true);
-  // The offer goes after a while. Whoever presses on the field again, or comes back to it from the bare page, may want it after all.
+  // The offer disappears after a while. If the user clicks the field again, or returns to it from elsewhere on the page, we offer it again.
   addEventListener(
     'mousedown',
     ({ isTrusted }) => {
@@ -155,7 +155,7 @@ function noteName(name: string): void {
   if (name) quibHost.send(NAME_TYPED, name);
 }
 
-/** Tells whether what was pressed led elsewhere at once and took no form along: a link in the guise of a button. */
+/** Detects whether a click navigated right away without submitting a form: a link that looks like a button. */
 function watchLeaving(): () => boolean {
   let onlyLeads = false;
   const hear = ({ formData, destination }: NavigateEvent) => {
@@ -168,11 +168,11 @@ function watchLeaving(): () => boolean {
   };
 }
 
-/** When the page has sent something that its server took. */
+/** When the page's successful requests were sent. */
 let requests: number[] = [];
 let isHearing = false;
 
-/** Begins with the first letter of a login: right after a press it could be too late. */
+/** Starts with the first letter of a login, since right after a click it could be too late. */
 function hearRequests(): void {
   if (isHearing) return;
   isHearing = true;
@@ -182,9 +182,8 @@ function hearRequests(): void {
 }
 
 /**
- * Tells that the page has taken the login once its field is gone. That also happens when a dialog is closed, so with `since` the page must
- * have sent something in between that a server took. It counts as well when the page has left the `address` that it had after the form was
- * sent.
+ * Reports that the page has accepted the login once its field is gone. Closing a dialog removes it too, so with `since`, a server must also
+ * have accepted a request in the meantime. Leaving the `address` that the page had after submitting counts as well.
  */
 function tellWhenTaken(field: HTMLInputElement, since?: number, address = ''): void {
   hearRequests();
@@ -206,7 +205,7 @@ function tellWhenTaken(field: HTMLInputElement, since?: number, address = ''): v
 
 const loginOf = ({ field, ...login }: Typed): TypedLogin => login;
 
-/** The page itself, or a frame of its own site. What is typed into frames of others is between them and the user. */
+/** Whether this is the page itself or a frame of its own site. We ignore what users type into other sites' frames. */
 function isOfPage(): boolean {
   try {
     return location.protocol === 'https:' && window.top!.origin === origin;

@@ -25,7 +25,7 @@ export const describePage = (triedSelectors: string[]): ClickDiagnostic => ({
 });
 
 /**
- * Describes the page's fields for the log alone. One of them may hold the secret that is waited for, so only the length of texts is told.
+ * Describes the page's fields, only for the log. One of them may contain the secret we are waiting for, so only text lengths are included.
  */
 export const describeFields = (triedSelectors: string[]) => ({
   url: location.href,

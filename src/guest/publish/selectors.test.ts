@@ -15,7 +15,7 @@ const PAGE = `
 
 test.each([
   ['.next:not([hidden])', 'next'],
-  ['.next', null], // only the first one counts, and it is hidden
+  ['.next', null], // only the first match counts, and it is hidden
   ['button:has-text("NEXT")', 'next'],
   [":contains('documentation')", 'docs'],
   ['tr:has-text("staging") button[aria-label="Delete"]', 's'],

@@ -7,7 +7,7 @@ const CLICKABLE = 'button, a, [role="button"]';
 const CONTAINERS = 'tr, li, [role="row"], [role="listitem"], div, section, article';
 const HIGHEST = 10;
 
-/** Whether the element takes room in the page, perhaps out of sight. */
+/** Whether the element takes up space in the page, possibly off screen. */
 export function isVisible(element: Element): boolean {
   if (!(element instanceof HTMLElement)) return false;
   const { position, visibility, display, opacity } = getComputedStyle(element);
@@ -22,7 +22,7 @@ export function isVisible(element: Element): boolean {
   );
 }
 
-/** Throws when the selector is none. */
+/** Throws if the selector is invalid. */
 export function findBySelector(selector: string, scope: ParentNode = document, isShown = isVisible): Element | null {
   const part = TEXT_PART.exec(selector);
   if (!part) {
@@ -46,7 +46,8 @@ export function findBySelector(selector: string, scope: ParentNode = document, i
 }
 
 /**
- * Looks for the button in the boxes around the text. A box that has the text twice is too large: its button may belong to the other one.
+ * Looks for the button in the boxes around the text. A box that contains the text twice is too large: its button may belong to the other
+ * one.
  */
 function findAround(container: Element, after: string, text: string, isShown: typeof isVisible): Element | null {
   let around = container.parentElement;

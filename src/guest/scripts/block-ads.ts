@@ -4,7 +4,7 @@ import type { Match } from '../modules/ad-rules.ts';
 import { filterRequests } from '../request-filter.ts';
 
 declare global {
-  /** The rules for all sessions that this window shows. While newer rules load, the ones before them hold. */
+  /** The rules for all sessions in this window. While new rules load, the previous ones apply. */
   var quibAdRules: { from: string; match: Match | null; users: Set<number> } | undefined;
 }
 

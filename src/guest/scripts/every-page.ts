@@ -28,7 +28,7 @@ import { replaceTypedWords } from '../typed-word.ts';
 import { tellWriting } from '../writing/written.ts';
 
 const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
-  if ('quibConnect' in globalThis) return; // it was late, and the main process has run it already
+  if ('quibConnect' in globalThis) return; // this run is late, and the main process has already started the script
   hideName();
   keepListeners();
   tellEndOnce();

@@ -6,7 +6,7 @@ import { lay } from '../laid.ts';
 const run: PageScripts['extension-page'] = (place, facts) =>
   lay(place, (host) => {
     offerExtensionApi(host, facts, true);
-    // Its developer reads the console in the browser's log, where errors that nobody catches would be missing.
+    // Developers read the console in the browser's log, where uncaught errors would be missing.
     addEventListener('error', ({ error, message }) => console.error(error?.stack ?? message));
     addEventListener('unhandledrejection', ({ reason }) => console.error(reason?.stack ?? reason));
   });

@@ -27,7 +27,7 @@ const run: PageScripts['extension'] = (place, facts, scripts) =>
     offerExtensionApi(host, facts, false);
     globalThis.quibStarts = (index, start) => void (wanted.some(([one]) => one === index) && ready.set(index, start));
     void (async () => {
-      await null; // the extension's own scripts stand behind this one
+      await null; // the extension's own scripts follow this one
       if (!document.documentElement) await rootOf(document);
       for (const start of ready.values()) {
         try {
@@ -36,7 +36,7 @@ const run: PageScripts['extension'] = (place, facts, scripts) =>
           reportError(error);
         }
       }
-      await take('document_start'); // the scripts that were held back until now
+      await take('document_start'); // the scripts held back until now
       if (document.readyState === 'loading') await heard(document, 'DOMContentLoaded');
       await take('document_end');
       if (document.readyState !== 'complete') await heard(window, 'load');
@@ -48,7 +48,7 @@ export default run;
 const heard = (target: EventTarget, event: string): Promise<unknown> =>
   new Promise((resolve) => target.addEventListener(event, resolve, { once: true }));
 
-/** Heard before the page's first script, since the parser lets such news pass before it runs one. */
+/** Resolves before the page's first script runs, since the parser delivers mutations first. */
 const rootOf = (document: Document): Promise<void> =>
   new Promise((resolve) => {
     const observer = new MutationObserver(() => {

@@ -4,9 +4,9 @@ import type { PageScripts } from '../../shared/page-scripts.ts';
 import { sendFilm } from '../sent-film.ts';
 
 declare global {
-  /** Films that the pointer came near, by the number that the main process was told, until their menus are known. */
+  /** Videos that the pointer approached, by the number reported to the main process, until their menus are known. */
   var quibFilms: Map<number, HTMLVideoElement> | undefined;
-  /** The button in the film's menu that was found just now. */
+  /** The button just found in the video's menu. */
   var quibFilmButton: HTMLElement | undefined;
 }
 
@@ -14,7 +14,7 @@ const run: PageScripts['film-menu'] = (number) => {
   const film = globalThis.quibFilms!.get(number)!;
   globalThis.quibFilms!.delete(number);
   globalThis.quibFilmButton!.addEventListener('click', async () => {
-    const sent = await sendFilm(film).catch(() => null); // the main process says why nothing floats
+    const sent = await sendFilm(film).catch(() => null); // the main process explains why picture-in-picture failed
     const answer = await quibHost.invoke(FLOAT_PRESSED, sent?.offer ?? null);
     if (answer) await sent?.connect(answer);
     else sent?.end();

@@ -24,7 +24,7 @@ const run: PageScripts['film'] = async (answer) => {
 };
 export default run;
 
-/** A playing one before others, a large one before small ones. */
+/** Prefers playing videos, then larger ones. */
 const bestVideo = (): HTMLVideoElement | undefined =>
   [...document.querySelectorAll('video')]
     .filter(

@@ -3,7 +3,7 @@ import type { PageScripts } from '../../shared/page-scripts.ts';
 import { type ControlledFrame, makeControlledFrame } from '../controlled-frame.ts';
 
 declare global {
-  /** The element and what has happened in it so far, for the window's own scripts to take over. */
+  /** The element and its events so far, to be taken over by the window's own scripts. */
   var vantleFirst: { url: string; token: string; element: ControlledFrame; unheard: Event[] } | undefined;
 }
 
@@ -19,7 +19,7 @@ const EVENTS = [
 ];
 
 const run: PageScripts['first-page'] = ({ url, src, token, partition }) => {
-  // The engine needs as long for the first element as the parser for the document, and does both at the same time.
+  // Creating the first element takes the engine as long as parsing the document, so both happen at the same time.
   const element = makeControlledFrame(partition, token);
   document.addEventListener(
     'readystatechange',
@@ -28,14 +28,14 @@ const run: PageScripts['first-page'] = ({ url, src, token, partition }) => {
       for (const name of EVENTS) {
         element.addEventListener(name, (event) => {
           if (!globalThis.vantleFirst) return;
-          event.preventDefault(); // the answer comes later
+          event.preventDefault(); // answered later
           unheard.push(event);
         });
       }
       const card = box('main', 'content-card', box('div', 'guests', box('div', 'guest-frame', element)));
       card.dataset.tabHost = 'webview';
       globalThis.vantleFirst = { url, token, element, unheard };
-      element.style.position = 'absolute'; // an element in a line of text would have the engine look for fonts first
+      element.style.position = 'absolute'; // for an inline element, the engine would look up fonts first
       document.body.prepend(card);
       element.src = src;
     },

@@ -14,7 +14,7 @@ const run: PageScripts['floating-film'] = async (offer, webContentsId) => {
   }
   const peer = new RTCPeerConnection();
   const video = Object.assign(document.createElement('video'), { muted: true, autoplay: true });
-  video.dataset.film = String(webContentsId); // whose sound the frame then leaves on
+  video.dataset.film = String(webContentsId); // the frame keeps this page's sound on
   video.style.cssText = 'position:fixed;width:1px;height:1px;opacity:0;pointer-events:none';
   const end = () => {
     peer.close();
@@ -23,7 +23,7 @@ const run: PageScripts['floating-film'] = async (offer, webContentsId) => {
   try {
     const shown = new Promise((resolve, reject) => {
       video.onloadedmetadata = resolve;
-      setTimeout(reject, FIRST_PICTURE_MS, new Error('No picture came.'));
+      setTimeout(reject, FIRST_PICTURE_MS, new Error('No video arrived.'));
     });
     peer.ontrack = ({ streams, track }) => {
       video.srcObject = streams[0] ?? new MediaStream([track]);
@@ -43,7 +43,7 @@ const run: PageScripts['floating-film'] = async (offer, webContentsId) => {
 };
 export default run;
 
-/** Makes the floating picture's buttons control the page's player, whose state they show. */
+/** Connects the floating picture's buttons to the page's player, and shows its state. */
 function followButtons(video: HTMLVideoElement, channel: RTCDataChannel, end: () => void): void {
   const { mediaSession } = navigator;
   const actions: MediaSessionAction[] = ['play', 'pause', 'seekto', 'seekbackward', 'seekforward'];
@@ -59,7 +59,7 @@ function followButtons(video: HTMLVideoElement, channel: RTCDataChannel, end: ()
     place = state.place;
     toldAt = performance.now();
     mediaSession.playbackState = state.plays ? 'playing' : 'paused';
-    // The engine's button shows the state of the picture here, so this pauses and plays along with the page's player.
+    // The engine's button reflects this video's state, so it pauses and plays along with the page's player.
     if (state.plays) video.play().catch(() => {});
     else video.pause();
     mediaSession.setPositionState(place ?? undefined);

@@ -7,7 +7,7 @@ declare global {
   var vantleThreats: AssessThreat | undefined;
 }
 
-/** The engine itself sorts out all other hosts, which with many thousands would take it longer than asking the window. */
+/** The engine filters out all other hosts itself. With many thousands, that would take longer than asking the window. */
 const MOST_HOSTS = 1000;
 
 const run: PageScripts['known-threats'] = (order, rules) => {

@@ -8,7 +8,7 @@ import type { PageScripts } from '../../shared/page-scripts.ts';
 
 const run: PageScripts['lane'] = () => {
   const narrow = (text: string) => globalThis.quibSend!(text);
-  /** Texts that wait for the socket. */
+  /** Messages waiting for the socket. */
   let early: string[] = [];
   const wait = (text: string) => void early.push(text);
   const useNarrow = () => {
@@ -33,7 +33,7 @@ const run: PageScripts['lane'] = () => {
     socket.onmessage = ({ data }) => lane.heard(data as string);
     socket.onclose = () => {
       resolve(false);
-      if (globalThis.quibWiden !== widen) return; // the window has its next document
+      if (globalThis.quibWiden !== widen) return; // the window already shows its next document
       early = [...lane.rest().map(({ text }) => text), ...early];
       useNarrow();
     };

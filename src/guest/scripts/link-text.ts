@@ -5,7 +5,7 @@ const LONGEST = 200;
 
 const run: PageScripts['link-text'] = (url) => {
   const links = [...document.links].filter(({ href }) => href === url);
-  const link = links.find((one) => one.matches(':hover')) ?? links[0]; // often a picture leads to the same page as the text below it
+  const link = links.find((one) => one.matches(':hover')) ?? links[0]; // often a picture links to the same page as the text below it
   const text = link?.innerText.trim() || link?.ariaLabel || link?.querySelector('img')?.alt || '';
   return text.replace(/\s+/g, ' ').slice(0, LONGEST);
 };

@@ -1,9 +1,9 @@
 /** Runs in a window's own page, which knows what is private there and where. Only colors and shapes remain of those parts. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 
-/** So many of the picture's pixels become one, in each direction. */
+/** How many of the picture's pixels become one, in each direction. */
 const GRAIN = 24;
-/** What pages show and people write, and what panels list: history, passwords, conversations. */
+/** Page contents, typed text, and lists in panels: history, passwords, conversations. */
 const PRIVATE = [
   'controlledframe',
   '.reader',
@@ -38,7 +38,7 @@ export default run;
 
 type Box = [left: number, top: number, right: number, bottom: number];
 
-/** Without what is scrolled or folded away, where something else stands. */
+/** Excludes parts that are scrolled out of view or collapsed, since something else is shown there. */
 function shownPart(element: Element): Box {
   const own = element.getBoundingClientRect();
   let box: Box = [own.left, own.top, own.right, own.bottom];

@@ -35,7 +35,7 @@ const clean = (text: string): string =>
     .trim()
     .slice(0, LONGEST_TEXT);
 
-/** The picture of what plays, if the page has it at hand as data: nothing is fetched for it. */
+/** The artwork of what is playing, if the page has it as a data URL: nothing is downloaded for it. */
 const picture = (address = ''): string | null =>
   address.length <= LARGEST_ARTWORK && /^data:image\/(?:png|jpeg|webp);base64,[a-z0-9+/]+=*$/i.test(address)
     ? address

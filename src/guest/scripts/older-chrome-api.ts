@@ -28,7 +28,7 @@ function member(host: PageHost, entry: (typeof OLDER_CHROME_API)[keyof typeof OL
       if (entry.ask)
         host.invoke(entry.ask).then(
           (answer) => answer != null && tell(answer),
-          () => {}, // the news comes all the same
+          () => {}, // updates arrive anyway
         );
     };
   const record = entry.record as ((...given: unknown[]) => unknown) | undefined;

@@ -19,10 +19,10 @@ export default run;
 
 function cleanFirstRequest(element: Watched): void {
   const interceptor = element.request.createWebRequestInterceptor({
-    urlPatterns: ['https://*/*'], // others are told no names
+    urlPatterns: ['https://*/*'], // others are not told any names
     resourceTypes: ['main-frame'],
     blocking: true,
-    includeHeaders: 'cors', // with "all" the engine takes a longer way
+    includeHeaders: 'cors', // with "all", the engine takes a slower path
   });
   const clean = (event: Event) => {
     interceptor.removeEventListener('beforesendheaders', clean);

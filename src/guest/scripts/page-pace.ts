@@ -1,9 +1,9 @@
 /** How fast a page loaded and how well it responds, from what the engine has recorded since the page began. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 
-/** The page stood still for so long that a person minds. */
+/** How long a page must hang before users notice. */
 const LONG_MS = 500;
-/** The time up to which standstills have been told. Only our own scripts see it. */
+/** The time up to which hangs have been reported. Only visible to our own scripts. */
 const world = globalThis as { quibPaceTold?: number };
 
 const run: PageScripts['page-pace'] = (isTold) => {

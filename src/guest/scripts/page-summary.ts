@@ -19,6 +19,6 @@ export default run;
 const isInField = (node: Node | null): boolean =>
   (node instanceof Element ? node : node?.parentElement)?.closest(FIELD) != null;
 
-/** A selection that begins before a text being written and ends behind it has all of that text in it. */
+/** A selection that starts before a text field and ends after it includes everything typed there. */
 const holdsTyped = (range: Range): boolean =>
   range.cloneContents().querySelector('textarea, [contenteditable]:not([contenteditable="false" i])') !== null;

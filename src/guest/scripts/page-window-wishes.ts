@@ -14,7 +14,7 @@ const run: PageScripts['page-window-wishes'] = () => {
     const [, command, value] = payload as unknown[];
     document.dispatchEvent(new CustomEvent('order', { detail: JSON.stringify({ name: token, command, value }) }));
   });
-  // The page has no keyboard yet, or somebody has pressed beside it.
+  // The page does not have the focus yet, or the user has clicked outside it.
   addEventListener(
     'keydown',
     (event) => {

@@ -5,7 +5,7 @@
 import type { EmbeddedPage, PageScripts } from '../../shared/page-scripts.ts';
 import { makeControlledFrame, type NewWindowEvent } from '../controlled-frame.ts';
 
-/** `name`: of the element that it is for. */
+/** `name`: the element that the order is for. */
 type Order = { name: string } & (
   | { command: 'popup'; value: { wish: number; token: string; url: string; joined: boolean } }
   | { command: 'refuse'; value: number }
@@ -14,7 +14,7 @@ type Order = { name: string } & (
 
 const run: PageScripts['page-window'] = ({ token, src, partition }: EmbeddedPage) => {
   const wishes = new Map<number, NewWindowEvent['window']>();
-  const elements = new Map<string, HTMLElement>(); // the engine takes the name away
+  const elements = new Map<string, HTMLElement>(); // the engine removes the name
   let lastWish = 0;
   const add = (name: string) => {
     const element = makeControlledFrame(partition, name);
@@ -30,11 +30,11 @@ const run: PageScripts['page-window'] = ({ token, src, partition }: EmbeddedPage
     document.querySelector('main')!.append(element);
     return element;
   };
-  // An identity provider asks in a window of its own: it lies over the page that opened it until it closes itself.
+  // Identity providers open a popup, which covers the page that opened it until it closes itself.
   document.addEventListener('order', (event) => {
     const order = JSON.parse((event as CustomEvent<string>).detail) as Order;
     if (order.command === 'keyboard') {
-      document.querySelector('main')!.className = 'drawn'; // only a page that is drawn gets it
+      document.querySelector('main')!.className = 'drawn'; // only a page that has been drawn can be focused
       elements.get(order.name)?.focus();
     }
     if (order.command === 'refuse') wishes.get(order.value)?.discard();
@@ -42,7 +42,7 @@ const run: PageScripts['page-window'] = ({ token, src, partition }: EmbeddedPage
     const { wish, token, url, joined } = order.value;
     const window = wishes.get(wish);
     const popup = add(token);
-    popup.addEventListener('loadstop', () => popup.focus(), { once: true }); // so that people can type at once
+    popup.addEventListener('loadstop', () => popup.focus(), { once: true }); // so that the user can type right away
     if (joined) return window?.attach(popup);
     window?.discard();
     popup.src = url;

@@ -33,7 +33,10 @@ const run: PageScripts['provider-page'] = (order) => {
 };
 export default run;
 
-/** The first selector for which `does` works, or "". One that is no selector, or whose element cannot do it, is passed over. */
+/**
+ * The first selector for which `does` returns true, or "". Selectors that throw are skipped: they are invalid, or their element does not
+ * support it.
+ */
 function firstThat(selectors: string[], does: (selector: string) => boolean): string {
   for (const selector of selectors) {
     try {
@@ -49,7 +52,7 @@ function typeInto(element: HTMLElement, value: string): boolean {
   element.focus();
   const tell = (type: string) => element.dispatchEvent(new Event(type, { bubbles: true }));
   if (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) {
-    // The page's own world may watch the property; this one has the engine's, and the page sees a value that it did not set.
+    // The page's own world may intercept the property; our world has the engine's setter, so the page sees a value that it did not set.
     element.value = value;
     tell('input');
     tell('change');

@@ -16,7 +16,7 @@ declare global {
   var CropTarget: { fromElement(element: Element): Promise<unknown> };
 }
 
-/** The width of the page's own border in a window whose title row is the engine's. */
+/** The width of the page's own border in a window with the engine's title bar. */
 const EDGE = 5;
 const REDRAW_MS = 100;
 
@@ -50,28 +50,28 @@ async function start({ place, surface, audio }: Start): Promise<ScreenShare> {
     if (peer.connectionState === 'failed') end();
   };
   if (shown) void drawUntilSent(shown, peer, () => !shares.has(id));
-  for (const track of stream.getTracks()) track.onended = end; // stopped in the engine's own bar
+  for (const track of stream.getTracks()) track.onended = end; // stopped from the engine's own sharing bar
   await peer.setLocalDescription();
   await allCandidates(peer);
   return { id, offer: peer.localDescription!.toJSON() };
 }
 
-/** Cuts the picture of this window down to the page that asked. */
+/** Crops the capture of this window to the page that asked for it. */
 async function cropTo(stream: MediaStream, { x, y }: Place): Promise<HTMLElement> {
   const shown = document
     .elementsFromPoint(x - screenX + EDGE, y - screenY + EDGE)
     .find((one) => one.localName === 'controlledframe');
   if (!shown) {
     for (const track of stream.getTracks()) track.stop();
-    throw new Error('The tab is not in sight.');
+    throw new Error('The tab is not visible.');
   }
   await (stream.getVideoTracks()[0] as Cropped).cropTo(await CropTarget.fromElement(shown));
   return shown as HTMLElement;
 }
 
 /**
- * Chromium 156 captures a page only when something in it changes. The one picture of a page at rest is taken before the other side
- * can receive it, which then waits for ever; so it is drawn again, unseen, until a picture has been sent.
+ * Chromium 156 captures a page only when something on it changes. A static page's single frame is captured before the other side can
+ * receive it, which would then wait forever. So we trigger invisible redraws until a frame has been sent.
  */
 async function drawUntilSent(shown: HTMLElement, peer: RTCPeerConnection, isOver: () => boolean): Promise<void> {
   const isSent =

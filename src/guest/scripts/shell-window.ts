@@ -20,28 +20,28 @@ import { installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
 import { replaceTypedWords } from '../typed-word.ts';
 
-/** Early keys are pressed again as of this long ago at most: a press of long ago would count for nothing. */
+/** Early keys are replayed with a time no older than this, since older ones would be ignored. */
 const RECENT_MS = 100;
-/** A page that hangs never says that it has heard such a key. */
+/** A hanging page never confirms that it received such a key. */
 const SILENCE_MS = 3000;
 const LOOKS = 20;
 const LOOK_MS = 500;
 
 const run: PageScripts['shell-window'] = (windowKeys) => {
   installHost();
-  reportInput({ shortcuts: false, windowKeys, isService: false }); // keeps keys from the engine; the browser's shortcuts are the frame's own business
+  reportInput({ shortcuts: false, windowKeys, isService: false }); // keeps keys from the engine; the frame handles the browser's shortcuts itself
   reportContextMenu();
   replaceTypedWords();
   lendPort();
   watchWindow();
   lieUnderQuestions();
-  if (windowKeys) keepEarlyKeys(); // other programs' pages hear keys at once
+  if (windowKeys) keepEarlyKeys(); // pages of other programs listen right away
   addEventListener('load', paintEdge);
 };
 export default run;
 
 function lendPort(): void {
-  // The window's first page may be there before the window's own scripts, and is told of only once: so such news waits.
+  // The window's first page may exist before the window's own scripts, and is announced only once, so we queue that message.
   const early: unknown[][] = [];
   let tell = (message: unknown[]): void => void early.push(message);
   quibHost.on(GUEST_PORT, (...message) => tell(message));
@@ -58,14 +58,14 @@ function lendPort(): void {
 }
 
 /**
- * Nothing announces that a window was moved. Whoever moves it has the pointer on its title row or beside it, so that is when to
- * look, and for a while after; a window that is left alone costs nothing.
+ * No event reports that a window was moved. During a move, the pointer is on or next to the title bar, so we poll then and for a while
+ * after. An idle window costs nothing.
  */
 function watchWindow(): void {
   const tell = () => quibHost.send(WINDOW_CHANNEL);
   addEventListener('resize', tell);
   document.addEventListener('visibilitychange', tell);
-  matchMedia('(display-mode: fullscreen)').addEventListener('change', tell); // without another size where no panel takes room
+  matchMedia('(display-mode: fullscreen)').addEventListener('change', tell); // the size stays the same if no desktop panel takes up space
   let place = '';
   let looks = 0;
   const look = () => {
@@ -98,8 +98,8 @@ const SHEET =
   'position: fixed; inset: 0; width: 100vw; height: 100vh; max-width: none; max-height: none; margin: 0; border: 0; padding: 0; outline: 0; background: rgb(0 0 0 / 0.18)';
 
 /**
- * Nothing below a modal dialog takes a press or the keyboard, visited pages included, and what had the keyboard gets it back. These
- * listeners come before those of the page.
+ * While a modal dialog is open, nothing below it receives clicks or keys, including visited pages, and the focus returns afterwards. These
+ * listeners run before the page's own.
  */
 function lieUnderQuestions(): void {
   let sheet: HTMLDialogElement | null = null;
@@ -129,8 +129,8 @@ function lieUnderQuestions(): void {
 }
 
 /**
- * People type as soon as they see a window, and the frame comes a moment later. What they press until then is pressed again, and what they
- * press meanwhile after it. All keep the time of their press, by which letters are put in order.
+ * Users type as soon as they see a window, a moment before the frame is ready. Those keys are replayed afterwards, followed by the ones
+ * pressed in the meantime. All keep their original time, which determines the order of letters.
  */
 function keepEarlyKeys(): void {
   let early: TimedKey[] = [];
@@ -143,7 +143,7 @@ function keepEarlyKeys(): void {
     const next = again[0]?.key;
     if (next?.key === key.key && next.modifiers === key.modifiers) {
       again.shift();
-      if (again.length === 0) queueMicrotask(pressAgain); // after the page has heard this one
+      if (again.length === 0) queueMicrotask(pressAgain); // after the page has received this one
       return;
     }
     event.preventDefault();
@@ -159,7 +159,7 @@ function keepEarlyKeys(): void {
     quibHost.send(EARLY_KEYS, again);
     timer = setTimeout(pressAgain, SILENCE_MS);
   };
-  // What was not heard here by now went to a page that has got the keyboard, and so does the rest.
+  // Keys that have not arrived here by now went to a page that got the focus, and so will the rest.
   quibHost.on(EARLY_KEYS, (last) => {
     if (again.at(-1)?.time === last) pressAgain();
   });
@@ -167,7 +167,7 @@ function keepEarlyKeys(): void {
   document.addEventListener(HEARS_KEYS, pressAgain, { once: true });
 }
 
-/** The engine draws the window's edge in the colour that the document names. The browser's frame sees to that itself (window-rim.ts). */
+/** The engine draws the window's edge in the document's theme color. The browser's frame sets it itself (window-rim.ts). */
 function paintEdge(): void {
   if (document.querySelector('meta[name="theme-color"]')) return;
   const edge = document.createElement('meta');

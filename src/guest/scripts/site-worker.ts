@@ -18,12 +18,12 @@ type WorkerScope = typeof globalThis & {
   WindowClient: { prototype: object };
   Notification: { prototype: object };
 };
-/** What the main process knows, as of the last event. */
+/** The main process's state, as of the last event. */
 type Known = {
   wish(one: WorkerWish): void;
   shown: Map<string, WorkerNote>;
   subscription: PushSubscription | null;
-  /** Clicks that the worker is busy with: only then it may lead the user somewhere. */
+  /** Clicks that the worker is still handling: only then may it open or focus a page. */
   clicks: number;
 };
 
@@ -32,7 +32,7 @@ const put = (target: object, name: string, value: unknown) =>
   Object.defineProperty(target, name, { value, writable: true, configurable: true });
 
 const run: PageScripts['site-worker'] = async ({ way, event, notes, subscription }) => {
-  // At first the way to the main process stands under this name, and from the first event on what was made of it.
+  // At first, this name holds the connection to the main process; after the first event, the state built from it.
   const found = (scope as unknown as Record<string, Known | ((text: string) => void)>)[way]!;
   const known = typeof found === 'function' ? standIn(found) : found;
   put(scope, way, known);
@@ -81,7 +81,7 @@ function standIn(say: (text: string) => void): Known {
   put(Object.getPrototypeOf(scope.clients), 'openWindow', async (url: string) => {
     needsClick();
     known.wish({ open: new URL(url, location.href).href });
-    return null; // as for a page of another site
+    return null; // as the engine does for another site's page
   });
   put(scope.WindowClient.prototype, 'focus', async function focus(this: Client) {
     needsClick();

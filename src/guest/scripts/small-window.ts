@@ -7,7 +7,7 @@ import { TextElsewhere } from '../../shared/text-elsewhere.ts';
 import { sharedTime } from '../../shared/press-time.ts';
 import { installHost } from '../host.ts';
 
-/** The engine's own shortcuts have no place here; those of text fields do. */
+/** Shortcuts of text fields, the only ones of the engine's that we allow here. */
 const EDITS = ['a', 'c', 'v', 'x', 'y', 'z', 'ArrowLeft', 'ArrowRight', 'Backspace', 'Delete', 'Home', 'End'];
 
 const run: PageScripts['small-window'] = ({ title, body, style, theme, manner, isAwaited }) => {
@@ -21,7 +21,7 @@ const run: PageScripts['small-window'] = ({ title, body, style, theme, manner, i
   if (manner === 'beside') passText((key) => send('typed', key), isAwaited);
   addEventListener('keydown', (event) => {
     const control = event.ctrlKey || event.metaKey;
-    // With Shift these two show the engine's settings and its task manager.
+    // With Shift, these two open the engine's settings and its task manager.
     const isEngines = event.shiftKey && (event.key === 'Delete' || event.key === 'Escape');
     const isEdit = control && !event.altKey && !isEngines && EDITS.includes(event.key);
     if (event.ctrlKey && event.key === 'w') send('close-window');
@@ -55,7 +55,7 @@ const run: PageScripts['small-window'] = ({ title, body, style, theme, manner, i
 };
 export default run;
 
-/** Hands keys on to where the user was typing, until the user comes to this window by their own will. */
+/** Passes keys on to where the user was typing, until the user clicks this window. */
 function passKeys(send: (key: TimedKey) => void): void {
   const pass = (event: KeyboardEvent) => {
     event.preventDefault();
@@ -70,8 +70,8 @@ function passKeys(send: (key: TimedKey) => void): void {
 }
 
 /**
- * Hands on a text that is meant for another place: the window has opened in the midst of it, just before its first letter, or before the
- * shortcut that asks for that place.
+ * Passes on text meant for another place: the window may have opened while the user was typing, just before the first letter, or just
+ * before the shortcut for that place.
  */
 function passText(send: (key: TimedKey) => void, isAwaited: boolean): void {
   let isMeant = (_pressedAt: number): boolean => isAwaited;
@@ -95,7 +95,7 @@ function passText(send: (key: TimedKey) => void, isAwaited: boolean): void {
   addEventListener('pointerdown', () => text.end(), true);
 }
 
-/** Missing in the compiler's list. */
+/** Missing from TypeScript's DOM types. */
 declare const trustedTypes: {
   createPolicy(name: string, rules: { createHTML(text: string): string }): { createHTML(text: string): string };
 };

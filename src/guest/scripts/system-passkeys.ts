@@ -5,6 +5,6 @@ import { offerSystemPasskeys } from '../passkeys/system.ts';
 
 const run: PageScripts['system-passkeys'] = (place, trust) =>
   lay(place, (host) => {
-    if (!isTrustedOrigin(location.origin, trust)) offerSystemPasskeys(host); // apps of the user have the browser's own passkeys
+    if (!isTrustedOrigin(location.origin, trust)) offerSystemPasskeys(host); // the user's own apps use the browser's passkeys
   });
 export default run;

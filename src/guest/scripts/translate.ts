@@ -11,7 +11,7 @@ const MOST_FRAMES = 64;
 const MOST_DOCUMENTS = 16;
 
 declare global {
-  /** The translation of each document, so that frames are put back as well. */
+  /** Each document's translation, so that frames can be restored as well. */
   var quibTranslations: Map<Document, Translation> | undefined;
 }
 
@@ -61,7 +61,7 @@ const run: PageScripts['translate'] = async (order) => {
 };
 export default run;
 
-/** The language that the page names, else the one that its text looks like. */
+/** The language that the page declares, or else the detected one. */
 async function languageOf(page: Document): Promise<string | null> {
   const declared = normalizePageTranslationLanguage(page.documentElement?.lang);
   if (declared) return declared;
@@ -69,7 +69,7 @@ async function languageOf(page: Document): Promise<string | null> {
   return sample ? normalizePageTranslationLanguage(await quibHost.invoke('quib:detect-language', sample)) : null;
 }
 
-/** The page and the frames of the same site that can be seen in it. */
+/** The page and its visible same-site frames. */
 function documents(): Document[] {
   const found = [document];
   let looked = 0;

@@ -17,9 +17,9 @@ declare global {
 }
 
 const SILENCE_MS = 30_000;
-/** The model that tells languages apart is small: if it is not here after this time, it will be for the next question. */
+/** The language detection model is small: if it is not ready in time, it will be for the next request. */
 const DETECTOR_MS = 5000;
-/** Models that are kept: one for each direction, and one that tells languages apart. The oldest go. */
+/** Models kept in memory: one per translation direction, plus one for language detection. The oldest are dropped first. */
 const MOST_KEPT = 5;
 
 const run: PageScripts['translator'] = async (order) => {

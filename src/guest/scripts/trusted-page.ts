@@ -13,8 +13,8 @@ import { offerWindowApi } from '../window-api.ts';
 
 const run: PageScripts['trusted-page'] = (place, trust, hasPosition) => {
   if (!isTrustedOrigin(origin, trust)) return;
-  // A blank frame or popup has the origin of its maker, and keeps this window for the next document of its site. The first script of that
-  // document would come before ours, so everything is offered at once; what a blank document asks for is refused.
+  // A blank frame or popup has its creator's origin, and keeps this window for its site's next document. That document's first script would
+  // run before ours, so everything is offered right away; requests from a blank document are refused.
   lay({ ...place, match: null, frames: null }, (host) => {
     offerNative(host);
     offerPasskeys(host);

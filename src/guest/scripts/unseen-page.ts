@@ -2,7 +2,7 @@
 import type { PageLink, PageScripts, UnseenOrder } from '../../shared/page-scripts.ts';
 
 const MOST_LINK_SIGNS = 200;
-/** Elements that begin a new line in the text that apps read. */
+/** Elements that start a new line in the text that apps read. */
 const BLOCKS = 'p, h1, h2, h3, h4, h5, h6, li, tr, br, pre, blockquote, figure, figcaption, dt, dd, hr';
 
 const run: PageScripts['unseen-page'] = (order) => {
@@ -34,7 +34,7 @@ function plain(markup: string): string {
   return body.textContent.replace(/[^\S\n]*\n\s*/g, '\n').trim();
 }
 
-/** In a world of ours, so a page that watches its own setter takes it for the user's. */
+/** Runs in our own world, so a page that intercepts its own setter believes that the user is typing. */
 function type({ selector, text, clear, submit }: Extract<UnseenOrder, { do: 'type' }>): boolean {
   const element = document.querySelector<HTMLElement>(selector);
   if (!element) return false;

@@ -3,7 +3,7 @@ import { CONNECTED } from '../../shared/page-questions.ts';
 import type { PageHost } from '../../shared/quib-host.ts';
 import { standIn } from '../stand-in.ts';
 
-/** A page that closes a connection says so to nobody. */
+/** Pages close connections without any event, so we poll. */
 const LOOK_MS = 1000;
 
 export function tellConnections(host: PageHost): void {

@@ -9,7 +9,7 @@ import { standIn } from '../stand-in.ts';
 import { trackSwitcher } from '../switch-tracks.ts';
 
 const KINDS = ['video', 'audio'] as const;
-/** A page that lets go of a device says so to nobody. */
+/** Pages release devices without any event, so we poll. */
 const LOOK_MS = 1000;
 
 export function takeChosenDevices(host: PageHost): void {
@@ -22,7 +22,7 @@ export function takeChosenDevices(host: PageHost): void {
     const name = chosen?.[kind];
     return name && (await devices.enumerateDevices()).find((one) => one.kind === kind && one.label === name)?.deviceId;
   };
-  /** The page's wish with the devices that the user has chosen, unless the page names one itself. Null when nothing is to be changed. */
+  /** The page's constraints, with the user's chosen devices unless the page specifies one. Null if nothing changes. */
   const better = async (devices: MediaDevices, wish: MediaStreamConstraints, stream?: MediaStream) => {
     let changed: MediaStreamConstraints | null = null;
     for (const kind of KINDS) {

@@ -63,7 +63,7 @@ export function offerFloatingFilm(host: PageHost): void {
     );
 }
 
-/** An object of the engine's own type. The type's members can only be read from the engine's objects, so ours lie over them. */
+/** An object of the engine's own type. The type's members can only be read on the engine's objects, so ours shadow them. */
 function frameOf({ videoWidth, videoHeight }: HTMLVideoElement): PictureInPictureWindow {
   const members = { width: videoWidth, height: videoHeight, onresize: null };
   const frame = Object.setPrototypeOf(new EventTarget(), PictureInPictureWindow.prototype);

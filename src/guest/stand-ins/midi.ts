@@ -11,7 +11,7 @@ export function offerMidi(host: PageHost): void {
     (engine) =>
       async function (options) {
         await host.invoke(USE_MIDI).catch(() => null);
-        return engine.call(this, options); // which refuses by itself what was not allowed
+        return engine.call(this, options); // which refuses on its own if access was not granted
       },
   );
 }

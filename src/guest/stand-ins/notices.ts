@@ -36,7 +36,7 @@ export function offerNotices(host: PageHost): void {
       },
   );
   watchClass('Notification', (note) => {
-    // The engine tells the notice that it is refused. The page must not hear that, since we show it.
+    // The engine reports that the notification was refused. We hide that from the page, since we show it ourselves.
     note.addEventListener('error', (event) => event.isTrusted && event.stopImmediatePropagation());
     const id = crypto.randomUUID();
     ids.set(note, id);

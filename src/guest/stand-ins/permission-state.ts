@@ -9,7 +9,7 @@ import type { SitePermState } from '../../shared/records.ts';
 import { standIn, standInValue } from '../stand-in.ts';
 
 const ANSWER_MS = 1000;
-/** What the engine refuses to embedded pages. A share is asked for each time. */
+/** Permissions that the engine denies to embedded pages. Screen sharing prompts every time. */
 const OFFERED = [
   'midi',
   'pointer-lock',

@@ -69,7 +69,7 @@ export function offerPointerLock(host: PageHost): void {
     if (type === 'wheel') return void holder?.dispatchEvent(new WheelEvent(type, init));
     const pointer = { ...init, pointerId: 1, pointerType: 'mouse', isPrimary: true };
     holder?.dispatchEvent(new PointerEvent(POINTER_EVENTS[type]!, pointer));
-    holder?.dispatchEvent(new MouseEvent(type, init)); // the page may have let go at any of these events
+    holder?.dispatchEvent(new MouseEvent(type, init)); // the page may release the pointer during any of these events
     if (type === 'mouseup') holder?.dispatchEvent(new MouseEvent(init.button === 0 ? 'click' : 'auxclick', init));
   });
 }

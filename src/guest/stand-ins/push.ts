@@ -8,7 +8,7 @@ import { standIn, standInValue } from '../stand-in.ts';
 import { keyText, subscriptionOf } from '../subscription.ts';
 import { noteFrom, noticeOf } from '../worker-notes.ts';
 
-/** Less than the time for which we listen to a prepared worker. */
+/** Shorter than the time for which we listen to a prepared worker. */
 const PREPARED_MS = 10_000;
 const PATIENCE_MS = 2000;
 
@@ -59,7 +59,7 @@ export function offerPush(host: PageHost): void {
     const permission = globalThis.Notification?.permission ?? 'denied';
     return permission === 'default' ? 'prompt' : permission;
   });
-  // Messages come in the newer of two forms alone.
+  // We only send messages in the newer of the two encodings.
   const encodings = Object.freeze(['aes128gcm']);
   standInValue(
     PushManager as { supportedContentEncodings: readonly string[] },
@@ -79,12 +79,12 @@ export function offerPush(host: PageHost): void {
         await ask({ op: 'show', scope: this.scope, note: noteFrom(title, options) });
       },
   );
-  // Chats have their worker show notices for messages of theirs. For a while after it was prepared, the worker can.
+  // Chat sites ask their worker to show notifications for incoming messages. It can do so for a while after being prepared.
   let preparedAt = -PREPARED_MS;
   let preparing: Promise<void> | null = null;
   const prepare = async () => {
     const asked = navigator.serviceWorker.ready.then(({ scope }) => ask({ op: 'prepare', scope }));
-    // A page without a worker may write to one all the same, and must not wait for ever.
+    // Even a page without a worker of its own may message one, and must not wait forever.
     await Promise.race([asked.catch(() => {}), new Promise((resolve) => setTimeout(resolve, PATIENCE_MS))]);
     preparedAt = performance.now();
     preparing = null;

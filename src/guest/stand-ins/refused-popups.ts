@@ -27,7 +27,7 @@ export function tellRefusedPopups(host: PageHost): void {
   );
 }
 
-/** Whether the window was just opened, and did not have the wanted name before. */
+/** Whether the window was just opened, as opposed to an existing one with that name. */
 function isNew(opened: Window): boolean {
   try {
     return opened.top === opened && opened !== window && opened.location.href === 'about:blank';

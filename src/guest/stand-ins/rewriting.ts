@@ -7,7 +7,7 @@ import { standIn } from '../stand-in.ts';
 
 export const REWRITTEN = 'quib:rewritten';
 export const WAY_AROUND = 'quib:way-around';
-/** Text comes for a document that is open. */
+/** Text is being written to a document that is still open. */
 export const WRITING = 'quib:writing';
 
 export function tellRewriting(): void {
@@ -18,8 +18,8 @@ export function tellRewriting(): void {
   const stateOf = Object.getOwnPropertyDescriptor(Document.prototype, 'readyState')!.get!;
   const nothing = globalThis.trustedTypes?.emptyHTML ?? '';
 
-  // This target keeps its listeners. A page may borrow the functions of a frame in it, which goes with the old text: so each frame knows
-  // the ways of those around it.
+  // This target keeps its listeners. A page may borrow functions from a frame inside it, which disappears with the old content, so each
+  // frame knows the targets of the frames around it.
   const way = new EventTarget();
   const ways = [way];
   way.addEventListener(WAY_AROUND, (event) => {
@@ -30,7 +30,7 @@ export function tellRewriting(): void {
   const tell = (news: Event) => {
     for (let index = 0; index < ways.length; index++) apply(dispatchEvent, ways[index]!, [news]);
   };
-  /** A text that is written once the page is there opens the document anew by itself. */
+  /** Writing to a document that has finished loading reopens it. */
   const writing = (engine: typeof write) =>
     function (this: Document, texts: string[]) {
       const put = () => apply(engine, this, texts);
@@ -64,8 +64,8 @@ export function tellRewriting(): void {
 }
 
 /**
- * The engine takes no text from a frame that is gone, and a frame that writes its parent anew goes with the old elements. While a
- * listener of the parent runs, the engine counts the parent as the writer.
+ * The engine ignores writes from a removed frame, and a frame that rewrites its parent is removed with the old elements. While one of the
+ * parent's listeners runs, the engine treats the parent as the writer.
  */
 function inOwnName(put: () => void): void {
   const writer = new EventTarget();
@@ -81,10 +81,10 @@ function inOwnName(put: () => void): void {
   });
   writer.dispatchEvent(new Event('write'));
   if (failure) throw (failure as { error: unknown }).error;
-  if (!isPut) put(); // this function was borrowed from a frame that is gone, and listeners there are silent
+  if (!isPut) put(); // this function was borrowed from a removed frame, where listeners do not run
 }
 
-/** Missing in the compiler's list. */
+/** Missing from TypeScript's DOM types. */
 declare global {
   var trustedTypes: { emptyHTML: string } | undefined;
 }

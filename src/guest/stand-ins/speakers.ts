@@ -1,6 +1,6 @@
 import { standIn } from '../stand-in.ts';
 
-/** What a page without microphone and camera learns of speakers: that there are some, as without us (see `speaker.ts`). */
+/** Without camera and microphone access, a page only learns that there are speakers, as it would without us (see `speaker.ts`). */
 export function hideSpeakers(): void {
   if (!globalThis.MediaDevices) return; // not in plain http pages
   const unnamed: MediaDeviceInfo = Object.create(MediaDeviceInfo.prototype, {

@@ -5,14 +5,14 @@ import { type Place, placeOf } from './written.ts';
 export function placeInUse(): Place | null {
   let element = focusedIn(document);
   while (element?.localName === 'iframe') {
-    const inside = (element as HTMLIFrameElement).contentDocument; // null for one of another site
+    const inside = (element as HTMLIFrameElement).contentDocument; // null if it belongs to another site
     if (!inside) return null;
     element = focusedIn(inside);
   }
   return element && placeOf(element);
 }
 
-/** Before which letter; rich text is gone on with at its end. */
+/** The caret's offset; -1 for rich text, where typing resumes at the end. */
 export const caretIn = (place: Place): number => (place as HTMLInputElement).selectionStart ?? -1;
 
 export function goOnAt(place: Place, caret: number): void {

@@ -4,7 +4,7 @@ import type { WrittenField } from '../../shared/writing.ts';
 import { type Place, textOf } from './written.ts';
 
 const BOX = '[type=checkbox], [type=radio]';
-/** So long editors take to notice what is selected. */
+/** How long editors take to notice a selection. */
 const SELECTING_MS = 150;
 const BLOCKS = 'p, div, li, h1, h2, h3, h4, h5, h6, blockquote, pre, tr, ul, ol, table, hr, section, figure';
 
@@ -14,14 +14,14 @@ export function valueOf(place: Place): string {
   return 'value' in place ? (place as HTMLInputElement).value : place.innerHTML;
 }
 
-/** Editors write the same text in markup that differs from day to day, so of rich text the lines are compared. */
+/** Editors represent the same text with different markup over time, so rich text is compared line by line. */
 export const holds = (place: Place, value: string): boolean =>
   readable(place, valueOf(place)) === readable(place, value);
 
 export const readable = (place: Place, value: string): string =>
   isRich(place) ? linesOf(parse(value)).join('\n').replaceAll('\u00a0', ' ').trimEnd() : value;
 
-/** Stands for a text, however it is parted into lines; 0 for none. */
+/** A hash of the text that ignores line breaks and other whitespace; 0 for none. */
 export function textMark(text: string): number {
   let mark = 0;
   for (const sign of text.replace(/[\s\u200b\ufeff]/g, '')) mark = (Math.imul(mark, 31) + sign.codePointAt(0)!) | 0;
@@ -29,26 +29,26 @@ export function textMark(text: string): number {
 }
 
 /**
- * Whether the words would replace nothing but what the user had before them. Many editors save as one writes, and others may have gone on with
- * the text since: that must stay.
+ * Whether restoring the text would only replace what was there before the user typed it. Many editors save while the user types, and others
+ * may have continued the text since: that must not be lost.
  */
 export function mayReplace(place: Place, { value, before = 0 }: WrittenField): boolean {
   if (!isProse(place)) return true;
   if (isPart(place)) return false;
   if (textMark(textOf(place)) === before) return true;
   const saved = wordsOf(readable(place, valueOf(place)));
-  if (saved.length === 0) return false; // its text is still on its way
+  if (saved.length === 0) return false; // its text is still loading
   let found = 0;
   for (const word of wordsOf(readable(place, value))) if (saved[found] && word.startsWith(saved[found]!)) found++;
   return found === saved.length;
 }
 const wordsOf = (text: string): string[] => text.split(/\s+/).filter(Boolean);
 
-/** Editors of long texts have only the lines in sight in the document, and empty boxes as high as the others. */
+/** For long texts, some editors keep only the visible lines in the document, with empty boxes as high as the rest. */
 export const isPart = (place: Place): boolean =>
   isRich(place) && ([...place.children] as HTMLElement[]).some((one) => one.matches('div:empty') && one.style.height);
 
-/** What comes of our own filling looks like the user's typing where a page answers with an editing command. */
+/** Set while we fill a place: if the page responds with an editing command, that looks like the user's typing. */
 let puts = false;
 export const isPutting = (): boolean => puts;
 
@@ -62,7 +62,7 @@ function put(act: () => void): true {
   return true;
 }
 
-/** Answers whether the place was filled. `isCalm`: nobody is typing. */
+/** Returns whether the place was filled. `isCalm`: the user is not typing. */
 export async function fill(place: Place, value: string, isCalm: () => boolean): Promise<boolean> {
   if (isRich(place)) return fillRich(place, value, isCalm);
   return put(() => {
@@ -80,8 +80,8 @@ export const isProse = (place: Place): boolean => isRich(place) || place.matches
 const chosen = (place: Place): string[] => [...(place as HTMLSelectElement).selectedOptions].map(({ value }) => value);
 
 /**
- * Editors with a model of their own take nothing that merely stands in the document, but all of them take what is pasted. Where nobody takes
- * it the document is all there is.
+ * Editors with their own model ignore changes to the document, but they all accept pasted content. If nothing handles the paste, we change
+ * the document.
  */
 async function fillRich(place: Place, markup: string, isCalm: () => boolean): Promise<boolean> {
   const { ownerDocument: own } = place;
@@ -89,14 +89,14 @@ async function fillRich(place: Place, markup: string, isCalm: () => boolean): Pr
   if (!isEmpty && !isCalm()) return false;
   const selection = own.getSelection()!;
   const tell = (type: string, bubbles: boolean) =>
-    own.hasFocus() || place.dispatchEvent(new FocusEvent(type, { bubbles, composed: true })); // else the engine tells the page nothing
+    own.hasFocus() || place.dispatchEvent(new FocusEvent(type, { bubbles, composed: true })); // otherwise, the engine does not notify the page
   const giveBack = borrowKeyboard(own === document ? place : (own.defaultView!.frameElement as HTMLElement));
   const select = () => {
     place.focus({ preventScroll: true });
     tell('focus', false);
     tell('focusin', true);
     selection.selectAllChildren(place);
-    own.dispatchEvent(new Event('selectionchange')); // the engine's own comes too late
+    own.dispatchEvent(new Event('selectionchange')); // the engine's own event comes too late
   };
   put(select);
   if (!isEmpty) {
@@ -127,7 +127,7 @@ async function fillRich(place: Place, markup: string, isCalm: () => boolean): Pr
   });
 }
 
-/** Answers what gives the keyboard back to whatever has it now, with the caret where it was, unless the user has put it elsewhere meanwhile. */
+/** Returns a function that restores the current focus and caret, unless the user has moved them in the meantime. */
 function borrowKeyboard(place: HTMLElement): () => void {
   const before = document.activeElement as HTMLElement | null;
   const selection = getSelection()!;
@@ -145,7 +145,7 @@ function borrowKeyboard(place: HTMLElement): () => void {
 
 const parse = (markup: string): HTMLElement => new DOMParser().parseFromString(markup, 'text/html').body;
 
-/** The text as lines. A break at the end of a block only holds it open. */
+/** The text as lines. A line break at the end of a block only keeps it from collapsing. */
 function linesOf(element: Element): string[] {
   const lines: string[] = [];
   let line: string | null = null;

@@ -12,32 +12,32 @@ import { allPlaces, describe, find, isHiddenEar, isSecretPlace, isSecretText } f
 import { noteWriting, type Place, placeOf, textOf, written } from './written.ts';
 
 const PAUSE_MS = 1000;
-/** A look may take one part in so many of the time. */
+/** Checking the fields may take at most 1/`SHARE` of the time. */
 const SHARE = 50;
-/** The engine takes long to hand over long texts, so those are told more rarely: in signs for each millisecond. */
+/** Long texts take the engine long to transfer, so they are reported less often: this many characters per millisecond. */
 const PACE = 50;
-/** A page may empty its fields some time after they were sent. */
+/** A page may clear its fields a while after submitting them. */
 const WATCHED_MS = 30_000;
 const MOST_FIELDS = 200;
-/** In signs, for all fields of a page. */
+/** In characters, for all fields of a page. */
 const MOST_TEXT = 500_000;
-/** Pictures within a text that are longer than this are left out when the text is too long. */
+/** If a text is too long, embedded pictures above this length are left out. */
 const PICTURE = /(?<=\ssrc=")data:[^"]{1000,}/g;
-/** Pages build their fields after they have loaded, and some empty them once more. */
+/** Pages build their fields after loading, and some clear them again. */
 const GIVING_MS = 10_000;
 const GIVING_PAUSE_MS = 250;
 const MOST_TRIES = 3;
-/** Where a text stands already the keyboard is borrowed for a moment. It must not be in use. */
+/** To fill a place that already has text, we borrow the focus for a moment. The user must not be typing. */
 const CALM_MS = 1000;
 
-/** `returns`: how often it got the keyboard back. */
+/** `returns`: how often we have returned the focus to it. */
 type Waiting = WrittenField & { tries: number; returns: number };
 
 export class Keeper {
   readonly #watched = new WeakSet<Document>();
-  /** Null for those whose words nobody may keep. */
+  /** Null for places whose text must not be kept. */
   readonly #known = new WeakMap<Place, FieldPlace | null>();
-  /** Where the user has written since the page has loaded, as opposed to what was filled in again. */
+  /** Where the user has typed since the page loaded, as opposed to what we restored. */
   readonly #touched = new WeakSet<Place>();
   /** What the user began with and left last in plain fields, since apps show one text after another in the same field. */
   readonly #begun = new WeakMap<Place, { mark: number; last: string }>();
@@ -49,7 +49,7 @@ export class Keeper {
   #sentAt = -1;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isGiving = false;
-  /** Where the fields are that wait, and whether the user has done something there since. */
+  /** The address for which fields are waiting, and whether the user has done anything there since. */
   #address = '';
   #isActedOn = false;
 
@@ -62,7 +62,7 @@ export class Keeper {
     globalThis.quibTellWriting = () => void this.#tell();
   }
 
-  /** Follows the page and the frames of its own site. Called again when somebody writes in another frame. */
+  /** Watches the page and its same-site frames. Called again when the user types in another frame. */
   watch(): void {
     for (const one of ownDocuments()) {
       if (this.#watched.has(one)) continue;
@@ -84,19 +84,19 @@ export class Keeper {
       if (place && 'value' in place) this.#noteText(place, event.type === 'beforeinput');
     }
     if (event.type === 'keydown') this.#pressedAt = now;
-    if (event.type === 'pointerdown') this.#isActedOn = true; // the field has the keyboard long before the button is let go
+    if (event.type === 'pointerdown') this.#isActedOn = true; // the field gets the focus long before the button is released
     if (event.type === 'keydown' || event.type === 'click') {
       this.#isActedOn = true;
-      this.#waiting = this.#waiting.filter(isUnfilled); // a field that is emptied now was sent
+      this.#waiting = this.#waiting.filter(isUnfilled); // a field that is now empty was submitted
     }
-    if (event.type === 'focusin') void this.#give(); // a form that was opened just now may have what is waited for
+    if (event.type === 'focusin') void this.#give(); // a form that was just opened may have the fields we are waiting for
     this.#lookSoon();
   };
 
   #touch(place: Place): void {
     if (this.#touched.has(place)) return;
     this.#touched.add(place);
-    if (isHiddenEar(place)) this.#known.set(place, null); // later on its form may be closed, and other fields are not in sight either
+    if (isHiddenEar(place)) this.#known.set(place, null); // its form may be closed later, and other hidden fields look the same
   }
 
   #noteText(place: Place, isBefore: boolean): void {
@@ -121,7 +121,7 @@ export class Keeper {
     this.#timer = isWatched ? setTimeout(() => this.#look(), pause) : undefined;
   }
 
-  /** Answers how many signs that are. */
+  /** Returns the number of characters. */
   #tell(): number {
     const fields = this.#fields();
     const text = JSON.stringify(fields);
@@ -159,7 +159,7 @@ export class Keeper {
     return described;
   }
 
-  /** Fills in what an earlier page had, wherever the user has not written meanwhile. */
+  /** Restores what was typed into an earlier page, except where the user has typed since. */
   giveBack(left: WrittenField[]): void {
     if (left.length === 0) return;
     this.#waiting = left.map((field) => ({ ...field, tries: 0, returns: 0 }));
@@ -172,11 +172,11 @@ export class Keeper {
     this.#isGiving = true;
     for (const until = performance.now() + GIVING_MS; performance.now() < until; await delay(GIVING_PAUSE_MS))
       await this.#fillWaiting();
-    this.#waiting = this.#waiting.filter(isUnfilled); // these may come with a form that is yet to be opened
+    this.#waiting = this.#waiting.filter(isUnfilled); // the rest may belong to a form that has yet to be opened
     this.#isGiving = false;
   }
 
-  /** Puts the keyboard where it was. Pages have places of their own to begin at, and other fields borrow it while they are filled. */
+  /** Restores the focus. Pages set their own initial focus, and other fields borrow it while they are filled. */
   #goOn(place: Place, field: Waiting): void {
     if (field.caret === undefined || this.#isActedOn || field.returns >= MOST_TRIES || placeInUse() === place) return;
     field.returns++;
@@ -184,7 +184,7 @@ export class Keeper {
   }
 
   async #fillWaiting(): Promise<void> {
-    // Pages straighten their address as they load. Later on another address is another letter.
+    // Pages normalize their address while loading. After that, a different address means a different document.
     if (this.#isActedOn && location.href !== this.#address) this.#waiting = [];
     this.#address = location.href;
     if (this.#waiting.length === 0) return;
@@ -194,7 +194,7 @@ export class Keeper {
     for (const field of this.#waiting) {
       const place = find(field, all);
       if (!place || isHiddenEar(place)) continue;
-      const isHeld = holds(place, field.value); // after a step back the engine has filled plain fields already
+      const isHeld = holds(place, field.value); // after going back, the engine has already filled plain fields
       const before = isHeld ? '' : textOf(place);
       if (this.#touched.has(place) || (!isHeld && field.tries >= MOST_TRIES)) done.add(field);
       else if (isHeld || (mayReplace(place, field) && (await fill(place, field.value, isCalm)))) {

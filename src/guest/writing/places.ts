@@ -8,14 +8,14 @@ const NAMES = ['name', 'aria-label', 'placeholder', 'data-placeholder'];
 const NOT_WRITTEN = ['hidden', 'file', 'button', 'submit', 'reset', 'image', 'password'];
 const SECRET_NAME =
   /passw|passphrase|passcode|pwd|secret|token|api.?key|private.?key|mnemonic|seed.?phrase|recovery|social.?sec|(?<![a-z])(pin|ssn|tan|iban)(?![a-z])/i;
-/** The number of a card, or a key as services hand them out. */
+/** A card number, or an API key in a common format. */
 const SECRET_LINE =
   /^\s*((\d[ -]?){12,19}|(sk|pk|rk|ak|xox[abprs]|ghp|glpat)[-_][\w-]{12,}|eyJ[\w-]{8,}\.[\w-]{8,}\..*)\s*$/;
 const SECRET_TEXT = /-----BEGIN [A-Z ]*PRIVATE KEY/;
-/** Fields so short hold a code where they take nothing but digits. */
+/** Fields this short hold a code if they accept only digits. */
 const LONGEST_CODE = 8;
 
-/** All places of the page and of its own site's frames, in their order. */
+/** All places in the page and its same-site frames, in document order. */
 export function allPlaces(): Place[] {
   const found = new Set<Place>();
   const look = (root: ParentNode) => {
@@ -41,7 +41,7 @@ export function describe(place: Place): FieldPlace {
   return { called, id: place.id, at };
 }
 
-/** The id alone is not enough: many are numbers that are given out anew each time. */
+/** The id alone is not enough: many are numbers that change on every load. */
 export function find({ called, id, at }: FieldPlace, all: Place[]): Place | null {
   const alike = all.filter((place) => calledOf(place) === called);
   return (id && alike.find((place) => place.id === id)) || alike[at] || null;
@@ -58,7 +58,7 @@ const calledOf = (place: Place): string => {
 };
 const typeOf = (place: Place): string => (place.localName === 'input' ? (place as HTMLInputElement).type : '');
 
-/** Whether the words in this place may be kept at all. */
+/** Whether the text in this place is secret and must never be stored. */
 export function isSecretPlace(place: Place): boolean {
   const names = [place.id, ...NAMES.map((name) => place.getAttribute(name) ?? '')]
     .join(' ')
@@ -66,7 +66,7 @@ export function isSecretPlace(place: Place): boolean {
   if (SECRET_NAME.test(names)) return true;
   if (!place.matches('input:not([type=checkbox], [type=radio], [type=range], [type=color])')) return false;
   const input = place as HTMLInputElement;
-  noteTyped(input); // it may show its text later on
+  noteTyped(input); // it may switch to plain text later
   const purpose = (input.getAttribute('autocomplete') ?? input.form?.getAttribute('autocomplete') ?? '').toLowerCase();
   return (
     NOT_WRITTEN.includes(input.type) ||
@@ -79,12 +79,12 @@ export function isSecretPlace(place: Place): boolean {
   );
 }
 
-/** In pixels. Nobody writes in a field that is lower. */
+/** In pixels. A lower field is not meant for typing. */
 const LEAST_HEIGHT = 5;
 
 /**
- * Editors that draw their text themselves hear the keys in a field that nobody sees. What stands there is a piece of the text, or what is selected,
- * and whatever is put there comes into the text once more.
+ * Editors that render their own text receive keys through a hidden field. It contains a piece of the text, or the selection, and anything
+ * put into it would be inserted into the text again.
  */
 export function isHiddenEar(place: Place): boolean {
   if (!place.matches('textarea, input:not([type=checkbox], [type=radio])') || !place.checkVisibility()) return false;

@@ -1,21 +1,21 @@
 /** Where someone has typed in this document. Whatever asks about their text, or keeps it, looks here. */
 import { report } from '../report.ts';
 
-/** Something to write in, tick or choose: a field, or the element that holds a rich text. */
+/** Anything to type in, check, or select: a field, or the element that contains rich text. */
 export type Place = HTMLElement;
 
 declare global {
-  /** What stood in each place before the user wrote there. Scripts that are loaded later share it. */
+  /** What each place contained before the user typed there. Shared with scripts that load later. */
   var quibWritten: Map<Place, string> | undefined;
-  /** Whether the page has sent something to its server since the last letter. Only there once somebody has written. */
+  /** Whether the page has sent something to its server since the last keystroke. Only defined once the user has typed. */
   var quibSavedWriting: (() => boolean) | undefined;
-  /** Tells the main process at once what stands in the fields. Only there once somebody has written. */
+  /** Immediately reports what is in the fields to the main process. Only defined once the user has typed. */
   var quibTellWriting: (() => void) | undefined;
 }
 
 export const written = (): Map<Place, string> => (globalThis.quibWritten ??= new Map());
 
-/** Hears where the user writes, also in the document of a frame that can be reached from here. */
+/** Tracks where the user types, also in the documents of frames that can be accessed from here. */
 export function noteWriting(view: Window = window): void {
   const hear = (event: Event) => {
     const place = event.isTrusted && placeOf(event.composedPath()[0]);
@@ -27,10 +27,10 @@ export function noteWriting(view: Window = window): void {
   };
   view.addEventListener('keydown', hear, { capture: true, passive: true }); // some editors take out what is selected before the engine does
   view.addEventListener('beforeinput', hear, { capture: true, passive: true });
-  view.addEventListener('input', hear, { capture: true, passive: true }); // boxes, lists and dates have only this one
+  view.addEventListener('input', hear, { capture: true, passive: true }); // checkboxes, lists, and dates only fire this one
 }
 
-/** Tells once of each document that somebody has written there, or picked or ticked something. */
+/** Reports once per document that the user has typed, selected, or checked something there. */
 export function tellWriting(): void {
   const events = ['beforeinput', 'input', 'keydown'] as const;
   const hear = (event: Event) => {
@@ -41,14 +41,14 @@ export function tellWriting(): void {
   for (const name of events) addEventListener(name, hear, { capture: true, passive: true });
 }
 
-/** Some editors keep the key from the engine and put its letter there themselves. */
+/** Some editors block the key's default action and insert the letter themselves. */
 function writes(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey } = event;
   const [target] = event.composedPath();
   return (key.length === 1 || key === 'Process') && !ctrlKey && !metaKey && placeOf(target) !== null;
 }
 
-/** Elements of frames are of other classes than those here, so they are told by what they have. */
+/** Elements in frames have different classes than those here, so we go by their properties. */
 export function placeOf(target: EventTarget | undefined): Place | null {
   let element = target as HTMLElement | null;
   if (element?.nodeType !== Node.ELEMENT_NODE) return null;

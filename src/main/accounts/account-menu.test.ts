@@ -17,7 +17,7 @@ const url = settings.serviceOrigin;
 let platform: ReturnType<typeof fakePlatform>;
 let shell: ReturnType<typeof createShell>;
 
-/** The service knows everybody by their token. */
+/** The service identifies users by their token. */
 beforeEach(() => {
   platform = fakePlatform();
   shell = createShell({
@@ -41,7 +41,7 @@ const signIn = (localId: string, value: string) =>
   shell.sessionForLocalId(localId).cookies.set({ url, name: settings.authCookie, value });
 const shown = () => shell.windows.all().map((window) => shell.contextOf(window)?.localId);
 
-test('who is signed in reaches the windows, the account file and the search engine', async () => {
+test('signing in updates the windows, the account file, and the search engine', async () => {
   const window = shell.openUnifiedShell({ forceNew: true }) as FakeWindow;
   await signIn('default', 'ann');
   await refreshAccount(shell, true);
@@ -56,7 +56,7 @@ test('who is signed in reaches the windows, the account file and the search engi
   ]);
 });
 
-test('an answer that comes after signing out signs nobody in again', async () => {
+test('a response that arrives after signing out does not sign the user back in', async () => {
   shell.openUnifiedShell({ forceNew: true });
   await signIn('default', 'ann');
   let answer = () => {};
@@ -74,7 +74,7 @@ test('an answer that comes after signing out signs nobody in again', async () =>
   expect(shell.accounts.list()).toEqual([]);
 });
 
-test('whoever signs in where another account’s data is gets their own window', async () => {
+test("signing in where another account's data is stored opens a separate window", async () => {
   shell.accounts.bind('ann', 'Ann', true);
   shell.accounts.signOut('ann');
   shell.openUnifiedShell({ forceNew: true });
@@ -87,7 +87,7 @@ test('whoever signs in where another account’s data is gets their own window',
   ]);
 });
 
-test('somebody who signs in on a page in another’s window gets a window of their own, and both are signed in', async () => {
+test("signing in on a page in someone else's window opens a new window, and both users stay signed in", async () => {
   shell.openUnifiedShell({ forceNew: true });
   await signIn('default', 'ann');
   await expect.poll(() => shell.accounts.list()).toHaveLength(1);
@@ -101,13 +101,13 @@ test('somebody who signs in on a page in another’s window gets a window of the
       .map(({ localId }) => shell.sessionForLocalId(localId).cookies.get({ url, name: settings.authCookie })),
   );
   expect(tokens).toMatchObject([[{ value: 'ann' }], [{ value: 'bob' }]]);
-  expect(speaking).toEqual([]); // her pushes and tasks have noticed nothing
+  expect(speaking).toEqual([]); // her pushes and tasks were not interrupted
   const { lastUsedAt } = shell.accounts.find('ann')!;
   await refreshAccount(shell, true);
-  expect(shell.accounts.find('ann')?.lastUsedAt).toBe(lastUsedAt); // nobody went to her window
+  expect(shell.accounts.find('ann')?.lastUsedAt).toBe(lastUsedAt); // her window was not used
 });
 
-test('a service that names another person with each answer opens one window, and shows nobody’s to others', async () => {
+test('a service that returns a different user each time opens only one window and mixes no accounts', async () => {
   shell.openUnifiedShell({ forceNew: true });
   await signIn('default', 'ann');
   await expect.poll(() => shell.accounts.list()).toHaveLength(1);
@@ -123,7 +123,7 @@ test('a service that names another person with each answer opens one window, and
   expect(shown()).toHaveLength(2);
 });
 
-test('a known account that signs in through "add account" goes on where it was', async () => {
+test('signing in to a known account through "Add account" reopens its existing data', async () => {
   const { localId } = shell.accounts.bind('bob', 'Bob');
   const pending = shell.accounts.pendingLocalId();
   shell.state.pendingAccountWindows.add(pending);

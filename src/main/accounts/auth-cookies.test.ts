@@ -13,11 +13,11 @@ test.each([
   ['https://quibnet.test/oauth/', null],
   ['https://quibnet.test.evil.example/oauth', null],
   ['', null],
-])('%s may sign somebody in: %s', (url, expected) => {
+])('%s as a sign-in address: %s', (url, expected) => {
   expect(quibAuthUrl(url, settings)).toBe(expected);
 });
 
-test('only a cookie of the service itself signs in', () => {
+test("only the service's own cookie signs the user in", () => {
   const domains = [
     'quibnet.test',
     '.QuibNet.test',
@@ -31,7 +31,7 @@ test('only a cookie of the service itself signs in', () => {
   ]);
 });
 
-test('the companion follows the sign-in cookie', async () => {
+test('the SSO cookie follows the sign-in cookie', async () => {
   const session = fakePlatform().sessions.default;
   const url = settings.serviceOrigin;
   const companion = async () => (await session.cookies.get({ url, name: settings.ssoCookie }))[0];

@@ -4,18 +4,18 @@ import type { Settings } from '../../shared/settings.ts';
 
 const AUTH_PATHS = ['/oauth', '/auth/magic-link/verify', '/auth/set-password'];
 
-/** The address itself, normalised, when it is one of the service's own sign-in pages. */
+/** The normalized address if it is one of the service's own sign-in pages. */
 export function quibAuthUrl(raw: string | null | undefined, settings: Settings): string | null {
   const url = raw ? URL.parse(raw) : null;
   if (!url || url.protocol !== 'https:' || url.host !== new URL(settings.serviceOrigin).host) return null;
   return AUTH_PATHS.includes(url.pathname) ? url.href : null;
 }
 
-/** Where somebody signs in who has no account here yet. */
+/** The sign-in page for people who have no account here yet. */
 export const signInUrl = ({ serviceOrigin }: Settings): string =>
   `${serviceOrigin}/oauth?origin=${encodeURIComponent(serviceOrigin)}`;
 
-/** The bearer token of a session, or "" when nobody is signed in there. */
+/** The session's bearer token, or "" when nobody is signed in. */
 export async function readAuthToken(cookies: Cookies, settings: Settings): Promise<string> {
   return (await readAuthCookie(cookies, settings))?.value ?? '';
 }
@@ -53,7 +53,7 @@ export function companionAction(
 
 const armed = new WeakSet<Cookies>();
 
-/** Keeps the companion equal to the sign-in cookie in this session, now and after each change. */
+/** Keeps the companion cookie in step with this session's sign-in cookie, now and after each change. */
 export function armQuibSsoCompanion(session: Session, settings: Settings): void {
   const { cookies } = session;
   if (armed.has(cookies)) return;
@@ -73,7 +73,7 @@ export async function syncQuibSsoCompanion(cookies: Cookies, settings: Settings)
     if (todo.action === 'set') await cookies.set(todo.details);
     else if (todo.action === 'remove') await cookies.remove(url, settings.ssoCookie);
   } catch {
-    // The next change of the sign-in cookie tries again.
+    // Retried when the sign-in cookie next changes.
   }
 }
 

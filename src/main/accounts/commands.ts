@@ -19,9 +19,9 @@ import {
 } from '../shell/index.ts';
 import { chooseSearchEngine } from './search-engine-choice.ts';
 
-/** Ends the program. The start puts the real function here. */
+/** Quits the program. Set at startup. */
 export const quit = perShell(() => () => {});
-/** Local ids whose data is just being deleted. */
+/** Local ids whose data is being deleted. */
 const leaving = perShell(() => new Set<string>());
 const NOT_HERE = { ok: false as const, error: 'That account is not signed in here.' };
 
@@ -59,7 +59,7 @@ export const accountCommands: Commands = {
   'quib-token': quibToken,
 };
 
-/** Opens a window that belongs to no account yet, on the sign-in page. */
+/** Opens the sign-in page in a window that belongs to no account yet. */
 function openForNewcomer(shell: Shell): string {
   const localId = shell.accounts.pendingLocalId();
   mkdirSync(shell.dataRoot(localId), { recursive: true });
@@ -83,7 +83,7 @@ async function signOut(shell: Shell, entry: AccountEntry | null): Promise<Comman
   forgetAccount(shell, localId);
 
   const doomed = windows.ofAccount(localId);
-  // Whoever comes next sees nothing of the others who are signed in here. The last window to close would end the program.
+  // The next user must not see the other accounts signed in here. Closing the last window would quit the program.
   if (windows.all().every((window) => doomed.includes(window))) {
     if (accounts.nextAfter(userId)) openForNewcomer(shell);
     else await shell.openSignIn?.();
@@ -103,9 +103,9 @@ async function leave(shell: Shell, localId: string): Promise<CommandAnswer<'acco
   if (!isOut.ok) return isOut;
   await Promise.all(closed);
   const outcome = await deleteData(shell, localId);
-  // Whoever signs in next gets the first account, whose apps may do more. The program has to start anew for that.
+  // The next person to sign in gets the first account, whose apps have more rights. That requires a restart.
   if (outcome.ok && localId === DEFAULT_LOCAL_ID && windows.all().length === 0) quit.of(shell)();
-  // The window that asked for the deletion has closed, so the error appears in a box of its own.
+  // The window that requested the deletion is closed, so show the error in its own dialog.
   if (!outcome.ok)
     void platform.dialogs.messageBox({
       ...{ type: 'warning', title: 'Delete account data', buttons: ['OK'] },
@@ -114,7 +114,7 @@ async function leave(shell: Shell, localId: string): Promise<CommandAnswer<'acco
   return outcome;
 }
 
-/** At the start: the engine writes its cookies up to half a minute late, so after a crash it may still have a sign-in that was removed. */
+/** Runs at startup. The engine writes cookies up to half a minute late, so a removed sign-in can reappear after a crash. */
 export async function keepSignedOut(shell: Shell): Promise<void> {
   for (const { localId, signedOut } of shell.accounts.retained()) if (signedOut) await removeSignIn(shell, localId);
 }
@@ -124,7 +124,7 @@ async function removeSignIn(shell: Shell, localId: string): Promise<void> {
   try {
     await shell.sessionForLocalId(localId).cookies.remove(serviceOrigin, authCookie);
   } catch (error) {
-    ulog('accounts', 'a sign-in could not be removed, the next start does it', { error: String(error) }, 'warn');
+    ulog('accounts', 'could not remove a sign-in, the next start will', { error: String(error) }, 'warn');
   }
 }
 
@@ -145,7 +145,7 @@ const nameOf = (entry: AccountEntry | null) => entry?.name && `Account: ${entry.
 async function deleteData(shell: Shell, id: string): Promise<CommandAnswer<'accounts-delete-data'>> {
   const { accounts, state, userData } = shell;
   const isFirst = id === DEFAULT_LOCAL_ID;
-  // A window may have opened, or the account may have gone, while the user read the question.
+  // A window may have opened, or the account may be gone, by the time the user has answered.
   if (isOpen(shell, id)) return refuse('Close every window for this account first.');
   const entry = accounts.byLocalId(id);
   if (!entry || leaving.of(shell).has(id)) return refuse('Account not found.');
@@ -157,7 +157,7 @@ async function deleteData(shell: Shell, id: string): Promise<CommandAnswer<'acco
   let clearing = false;
   let committed = false;
   try {
-    shell.identities.close(id); // what it still had to write is there before its folder moves
+    shell.identities.close(id); // flushes pending writes before its folder moves
     stage = 'validating profile data';
     retirement = isFirst
       ? stageFirstRetirement(userData, randomUUID())
@@ -195,7 +195,7 @@ async function deleteData(shell: Shell, id: string): Promise<CommandAnswer<'acco
       text +=
         ' Some partition data may already be cleared, but the profile files remain available for a bounded retry.';
     try {
-      if (isFirst) shell.identities.close(id); // an account that was asked for meanwhile has begun anew
+      if (isFirst) shell.identities.close(id); // the account may have been reopened in the meantime
       retirement?.rollback();
     } catch (second) {
       text += ` Profile data rollback also failed: ${textOf(second)}`;

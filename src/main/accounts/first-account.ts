@@ -8,7 +8,7 @@ import { forgetFilesIn } from '../base/files.ts';
 import { ACCOUNTS_DIR } from '../identities/index.ts';
 import { type ProfileRetirement, tabIdsFromSession } from './profile-retirement.ts';
 
-/** Whoever keeps something of the first account in the main folder names it here. What begins with one of these and a dot goes too. */
+/** Names of the first account's files in the main folder; add yours here. Files that start with one of these and a dot are included. */
 const ITS_OWN = [
   'ads-allowed.json',
   'app-secrets.json',
@@ -50,7 +50,7 @@ export function stageFirstRetirement(userData: string, nonce: string): ProfileRe
       rmSync(stagedRoot, { recursive: true });
       for (const file of extensionStorages(userData)) rmSync(file, { force: true });
     },
-    /** Files that the browser has written under the same names meanwhile belong to nobody and are replaced. */
+    /** Files the browser has since written under the same names belong to nobody and are replaced. */
     rollback() {
       for (const name of readdirSync(stagedRoot)) {
         rmSync(join(userData, name), { recursive: true, force: true });
@@ -71,7 +71,7 @@ export function stageFirstRetirement(userData: string, nonce: string): ProfileRe
   return retirement;
 }
 
-/** At the start. `isVacant`: the account has gone, and the last run may have written something after that. */
+/** Runs at startup. `isVacant`: the account was deleted, but the last run may have written files after that. */
 export function settleFirstRetirement(userData: string, isVacant: boolean): void {
   const owner = join(userData, ACCOUNTS_DIR);
   for (const staged of existsSync(owner) ? readdirSync(owner).filter((name) => name.startsWith(PREFIX)) : []) {
@@ -85,7 +85,7 @@ export function settleFirstRetirement(userData: string, isVacant: boolean): void
   for (const path of left) rmSync(path, { recursive: true });
 }
 
-/** The extensions themselves are there for all accounts. */
+/** The extensions themselves are shared by all accounts. */
 function extensionStorages(userData: string): string[] {
   const folder = join(userData, 'extensions');
   const files = existsSync(folder) ? readdirSync(folder).map((id) => join(folder, id, STORAGE_FILE)) : [];

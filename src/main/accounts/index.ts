@@ -45,14 +45,14 @@ export const accounts: Capability = {
       try {
         shell.accounts.use(localId);
       } catch (error) {
-        ulog('accounts', 'could not note which account is in use', { error: String(error) }, 'warn');
+        ulog('accounts', 'could not save which account is in use', { error: String(error) }, 'warn');
       }
     });
     void refreshAccount(shell, false, localId);
   },
   guestAttached: ({ shell }, guest) => armQuibSsoCompanion(guest.session, shell.settings),
   popupOpened({ shell }, popup, opener, tab) {
-    // What signs in to a storage of its own has nothing to tell the tab.
+    // A popup with separate storage has no sign-in to hand to the tab.
     if (popup.session === tab.session) handOffSignIn(popup, { opener, tab, settings: shell.settings });
   },
   identityClosed({ id }, shell) {
@@ -60,7 +60,7 @@ export const accounts: Capability = {
   },
 };
 
-/** Signing in or out in a page shows at once in the identity's windows. One of them looks after it. */
+/** Updates the identity's windows when a page signs in or out. Only the primary window listens. */
 function followSignIn({ shell, win, isPrivate, localId, contentSession, disposables }: ShellWindowContext): void {
   if (isPrivate) return;
   disposables.defer(

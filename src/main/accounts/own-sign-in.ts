@@ -11,13 +11,13 @@ import type { Identity } from '../identities/index.ts';
 import { perIdentity, type Shell } from '../shell/index.ts';
 import { isAuthCookie, readAuthToken } from './auth-cookies.ts';
 
-/** How long the service may take to say who has just signed in. */
+/** How long to wait for the service to say who just signed in. */
 const ANSWER_MS = 5000;
 
 class OwnSignIn extends Emitter<{ changed: [token: string] }> {
   readonly #file: string;
   readonly #read: () => Promise<string>;
-  /** A mark of the sign-in that the service confirmed last: the next start may have no network, and no window that asks the service. */
+  /** Fingerprint of the sign-in that the service last confirmed: the next start may be offline, or have no window that asks the service. */
   #known: string;
   #token = '';
 
@@ -34,7 +34,7 @@ class OwnSignIn extends Emitter<{ changed: [token: string] }> {
     );
   }
 
-  /** The token of whoever is signed in; empty when nobody is. */
+  /** The signed-in user's token; empty when nobody is signed in. */
   async token(): Promise<string> {
     const token = await this.#read();
     this.#see(token);
@@ -50,7 +50,7 @@ class OwnSignIn extends Emitter<{ changed: [token: string] }> {
     return fingerprint(token) === this.#known;
   }
 
-  /** The service says that this is the sign-in of the account's own user. */
+  /** The service confirmed that this sign-in belongs to the account's own user. */
   confirm(token: string): void {
     const known = fingerprint(token);
     if (known !== this.#known) writeJsonAtomic(this.#file, { token: known }, { secret: true });
@@ -69,7 +69,7 @@ class OwnSignIn extends Emitter<{ changed: [token: string] }> {
   }
 }
 
-/** Who is signed in to each account. Private sessions have nobody. */
+/** The sign-in of each account. Private sessions have none. */
 export const ownSignIns = perIdentity((identity, shell) => new OwnSignIn(identity, shell));
 
 const fingerprint = (token: string) => createHash('sha256').update(token).digest('base64url');

@@ -6,8 +6,8 @@ import { type Shell, tell } from '../shell/index.ts';
 import { stageProfileRetirement } from './profile-retirement.ts';
 
 /**
- * Deletes the cookies and the folder of an account that was being added when its window closed: nobody can come back to them. An account in
- * the registry is never touched here.
+ * Deletes the cookies and folder of an account whose window closed before it was added, since nobody can return to it. Never touches an
+ * account in the registry.
  */
 export async function discardPendingAccount(shell: Shell, localId: string): Promise<void> {
   const { state, accounts, userData } = shell;
@@ -22,7 +22,7 @@ export async function discardPendingAccount(shell: Shell, localId: string): Prom
   }
 }
 
-/** The chrome page's storage holds something for every profile. All windows share it, so any of them can clear it. */
+/** The chrome page's storage has entries for every profile. All windows share it, so any of them can clear it. */
 export function forgetPageStorage({ windows }: Shell, localId: string): void {
   const [any] = windows.all();
   if (any) tell(any, 'vantle:state', { forgetProfile: localId });

@@ -26,7 +26,7 @@ function profile() {
   return { userData, root };
 }
 
-test('a profile goes in one step and can come back until then; what a link points to stays', () => {
+test('a profile is removed in one step, and can be restored until then', () => {
   const { userData, root } = profile();
   const outside = join(userData, 'outside.txt');
   writeFileSync(outside, 'mine');
@@ -45,7 +45,7 @@ test('a profile goes in one step and can come back until then; what a link point
   expect(stageProfileRetirement(userData, 'a-1', 'n3').stagedRoot).toBeNull();
 });
 
-test('what a crash cut off is back at the next start', () => {
+test('a removal interrupted by a crash is rolled back at the next start', () => {
   const { userData, root } = profile();
   restoreCutOffRetirements(userData);
   stageProfileRetirement(userData, 'a-1', randomUUID());
@@ -54,7 +54,7 @@ test('what a crash cut off is back at the next start', () => {
   expect(existsSync(join(root, 'chrome-session.json'))).toBe(true);
 });
 
-test('the first account’s data, which lies beside that of the browser, goes and comes back in the same way', () => {
+test("the first account's data can be removed and restored the same way", () => {
   const { userData } = profile();
   const write = (name: string) => writeFileSync(join(userData, name), name);
   for (const name of ['dock-store.json', 'dock-store.json.damaged-1', 'theme-pref.json']) write(name);
@@ -63,7 +63,7 @@ test('the first account’s data, which lies beside that of the browser, goes an
   stageFirstRetirement(userData, randomUUID()).rollback();
   expect(left()).toEqual(before);
 
-  stageFirstRetirement(userData, randomUUID()); // cut off by a crash
+  stageFirstRetirement(userData, randomUUID()); // interrupted by a crash
   expect(left()).toEqual(['accounts', 'theme-pref.json']);
   for (const isVacant of [false, true]) {
     restoreCutOffRetirements(userData);
@@ -77,7 +77,7 @@ test('the first account’s data, which lies beside that of the browser, goes an
   expect(left()).toEqual(['accounts', 'theme-pref.json']);
 });
 
-test('a folder that appeared meanwhile is not overwritten', () => {
+test('restoring a profile does not overwrite a folder created in the meantime', () => {
   const { userData, root } = profile();
   const staged = stageProfileRetirement(userData, 'a-1', 'n');
   mkdirSync(root);
@@ -87,7 +87,7 @@ test('a folder that appeared meanwhile is not overwritten', () => {
 
 test.each([
   [
-    'a link in its place',
+    'a symlink in its place',
     (userData: string) => symlinkSync('/tmp', join(userData, 'accounts', 'a-2')),
     'a-2',
     'Profile data root is not a safe directory.',
@@ -102,7 +102,7 @@ test.each([
     'a-1',
     'Profile data is too large to remove automatically.',
   ],
-  ['a path for a name', () => {}, '../a-1', 'Invalid account local id.'],
+  ['a path as a name', () => {}, '../a-1', 'Invalid account local id.'],
   ['the default account', () => {}, 'default', 'The default account has no profile data root.'],
 ])('refuses %s and moves nothing', (_name, prepare, id, message) => {
   const { userData, root } = profile();

@@ -59,7 +59,7 @@ export function stageProfileRetirement(userData: string, profileId: string, nonc
   return { root, stagedRoot, tabIds, commit, rollback };
 }
 
-/** At the start: what a crash left aside belongs to an account that is still there. */
+/** Runs at startup. Folders that a crash left staged belong to accounts that still exist. */
 export function restoreCutOffRetirements(userData: string): void {
   const owner = join(userData, ACCOUNTS_DIR);
   for (const name of existsSync(owner) ? readdirSync(owner) : []) {
@@ -68,7 +68,7 @@ export function restoreCutOffRetirements(userData: string): void {
   }
 }
 
-/** Throws unless the folder is one we can remove without surprises. Links are counted, never followed. */
+/** Throws unless the folder is safe to remove. Links are counted, never followed. */
 export function auditProfileRoot(root: string): void {
   if (!lstatSync(root).isDirectory()) throw new Error('Profile data root is not a safe directory.');
   const folders = [{ path: root, depth: 0 }];
@@ -102,6 +102,6 @@ export function tabIdsFromSession(root: string): string[] {
   }
 }
 
-/** A dangling link exists too. */
+/** Dangling links count as existing. */
 const exists = (path: string) => existsSync(path) || lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -13,7 +13,7 @@ export const searchEngine = perShell(({ userData, settings, windows }) => {
   return preference;
 });
 
-/** Takes only an address prefix that is exactly one of those that the settings offer. */
+/** Accepts only the exact address prefixes that the settings offer. */
 export function chooseSearchEngine(shell: Shell, wished: unknown): CommandAnswer<'set-search-engine'> {
   const queryUrl = shell.settings.searchEngines.find(({ prefix }) => prefix === wished)?.prefix;
   if (!queryUrl) {
@@ -30,7 +30,7 @@ export function chooseSearchEngine(shell: Shell, wished: unknown): CommandAnswer
   return { ok: true };
 }
 
-/** True when the account now holds the engine. It is always the default identity's account. */
+/** True when the account now stores the engine. This is always the default identity's account. */
 export async function writeSearchEngineToAccount(shell: Shell, queryUrl: string): Promise<boolean> {
   const { settings, platform } = shell;
   const engine = searchEngine.of(shell);

@@ -6,9 +6,9 @@ import { readJson, writeJsonAtomic } from '../base/files.ts';
 
 export type SearchEngineState = {
   queryUrl: string;
-  /** Whether the user chose the engine; false while the default stands. */
+  /** Whether the user chose the engine; false for the default. */
   explicit: boolean;
-  /** The account has held the same choice once. */
+  /** The account has stored this choice at least once. */
   accountSynced: boolean;
 };
 
@@ -61,7 +61,7 @@ export class SearchEnginePreference {
     return this.#settings.searchEngines.find(({ prefix }) => prefix === queryUrl)?.id ?? null;
   }
 
-  /** Takes the account's engine or says that the local one must be written to the account. */
+  /** Adopts the account's engine, or reports that the local one must be pushed to the account. */
   syncFromAccount({ loggedIn, searchEngineId }: AccountMenu): SearchEngineReconciliation {
     if (!loggedIn || !searchEngineId) return { action: 'none' };
     const { searchEngines } = this.#settings;
@@ -92,7 +92,7 @@ export class SearchEnginePreference {
   }
 }
 
-/** A first choice made on this device wins over the account's default; later the account's choice wins. */
+/** A first choice on this device wins over the account's default; after that, the account's choice wins. */
 export function reconcileSearchEngine(
   local: SearchEngineState,
   accountEngineId: string,

@@ -12,8 +12,8 @@ test.each([
     [signIn, 'https://login.test/password', 'https://auth.shop.test/done'],
     true,
   ],
-  ['still at a sign-in page, also one of the site', [signIn, 'https://www.shop.test/login/oauth/confirm'], false],
-  ['a share window that asks nobody to sign in', ['https://social.test/share', 'https://www.shop.test/shared'], false],
+  ['still on a sign-in page, even one of the site', [signIn, 'https://www.shop.test/login/oauth/confirm'], false],
+  ['a share window without a sign-in', ['https://social.test/share', 'https://www.shop.test/shared'], false],
   ['signed in, and then on another site', [signIn, 'https://other.test/'], false],
 ])('%s: %s', (_name, way, expected) => {
   const flow = initHandoff('https://www.shop.test/cart', settingsFor('https://quibnet.test'));
@@ -21,10 +21,10 @@ test.each([
 });
 
 test.each([
-  { now: 'nobody is at work', touched: false, holdsWork: false, goesOn: true },
-  { now: 'somebody uses the popup', touched: true, holdsWork: false, goesOn: false },
-  { now: 'something stands in the tab', touched: false, holdsWork: true, goesOn: false },
-])('when $now after signing in, the tab takes over: $goesOn', async ({ touched, holdsWork, goesOn }) => {
+  { now: 'neither is in use', touched: false, holdsWork: false, goesOn: true },
+  { now: 'the popup is in use', touched: true, holdsWork: false, goesOn: false },
+  { now: 'the tab has unsaved text', touched: false, holdsWork: true, goesOn: false },
+])('when $now after signing in, the tab continues: $goesOn', async ({ touched, holdsWork, goesOn }) => {
   vi.useFakeTimers();
   const session = new FakeSession('');
   const tab = new FakeContents(1, 'guest', session, null, 'https://shop.test/cart');

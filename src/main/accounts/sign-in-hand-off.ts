@@ -8,7 +8,7 @@ import type { Settings } from '../../shared/settings.ts';
 import { isAuthPopup } from '../../shared/web-address.ts';
 import { holdsWork } from '../windows/index.ts';
 
-/** For the last page of a sign-in to tell its opener and close. */
+/** Time for the last page of a sign-in to notify its opener and close. */
 const HANDOFF_GRACE_MS = 3000;
 
 type Options = { opener: Contents; tab: Contents; settings: Settings };
@@ -32,7 +32,7 @@ export function handOffSignIn(popup: Contents, { opener, tab, settings }: Option
   popup.once('destroyed', () => clearTimeout(timer));
 }
 
-/** Follows where a popup goes. It is back once it has been to a sign-in page elsewhere and stands on its opener's site again. */
+/** Tracks a popup's navigation. It is back once it has visited a sign-in page on another host and returned to its opener's site. */
 export function initHandoff(
   openerUrl: string,
   settings: Pick<Settings, 'identityProviders'>,

@@ -36,7 +36,7 @@ const begin = (env = {}) =>
     settings: { adblockLists: ['https://site.test/near', 'https://site.test/large'] },
   } as unknown as Shell);
 
-/** A session that counts the filters that are on in it. */
+/** A session that counts its active filters. */
 function session() {
   const filtered = { on: 0 };
   const filterRequests = () => {
@@ -46,7 +46,7 @@ function session() {
   return Object.assign(filtered, { session: { filterRequests } as unknown as Session });
 }
 
-test('blocking begins with the list that is near, stays with what it has when others cannot be had, and is there at once the next time', async () => {
+test('blocking starts with the local list, survives failed downloads, and is cached for the next start', async () => {
   const problem = vi.spyOn(console, 'error').mockImplementation(() => {});
   const blocking = begin();
   const [one, two] = [session(), session()];

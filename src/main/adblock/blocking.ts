@@ -29,7 +29,7 @@ export class Blocking {
     this.#lists = new FilterLists(folder);
   }
 
-  /** Resolves once there are rules, or once it is known that there will be none. */
+  /** Resolves once rules are loaded, or once it is clear that there will be none. */
   get settled(): Promise<void> {
     return this.#settled.promise;
   }
@@ -43,7 +43,7 @@ export class Blocking {
     return this.#blocked;
   }
 
-  /** Each new window calls it. Resolves with whether anything is filtered now. */
+  /** Called by each new window. Resolves with whether filtering is active. */
   async start(enabled: boolean): Promise<boolean> {
     this.#wanted = enabled;
     if (this.#shell.env.QUIB_ADBLOCK_DEBUG === '1')
@@ -51,7 +51,7 @@ export class Blocking {
     if (enabled && !this.#engine)
       await readFile(this.#file)
         .then((bytes) => this.#use(bytes))
-        .catch(() => {}); // none yet, or of another version
+        .catch(() => {}); // none yet, or from another version
     this.#apply();
     if (enabled && this.#shell.env.QUIB_ADBLOCK_REFRESH !== '0') void this.#refresh();
     else this.#settled.resolve();
@@ -75,7 +75,7 @@ export class Blocking {
     this.#sessions.delete(session);
   }
 
-  /** The user has changed the session's spared sites. */
+  /** The user changed which sites are spared in this session. */
   sparedSitesChanged(session: Session): void {
     const filtered = this.#sessions.get(session);
     if (!filtered?.stop) return;
@@ -85,7 +85,7 @@ export class Blocking {
     stop();
   }
 
-  /** Only addresses of the web are ever blocked. */
+  /** Only web addresses are ever blocked. */
   wouldBlock(url: string, sourceUrl: string, kind: RequestKind = 'document'): boolean {
     if (!this.active || !this.#engine || !/^https?:/i.test(url)) return false;
     try {
@@ -97,7 +97,7 @@ export class Blocking {
     }
   }
 
-  /** What a page should hide. The page sends no traces when it asks for the first time. */
+  /** What a page should hide. The first request comes without traces. */
   hidden(url: string, traces: AdTraces): AdAnswer {
     const engine = this.active ? this.#engine : null;
     if (!engine) return null;
@@ -124,7 +124,7 @@ export class Blocking {
     this.#engine = engine;
     for (const filtered of this.#sessions.values()) filtered.stop = null;
     this.#apply();
-    for (const stop of old) stop?.(); // the windows keep the rules before until they have the new ones
+    for (const stop of old) stop?.(); // windows keep the old rules until they have the new ones
     this.#settled.resolve();
   }
 
@@ -139,7 +139,7 @@ export class Blocking {
     }
   }
 
-  /** Runs once at a time: whoever asks meanwhile gets the same result. */
+  /** Runs one refresh at a time; concurrent callers share the result. */
   #refresh(): Promise<void> {
     this.#refreshing ??= this.#fetchLists()
       .catch((error: Error) => console.error(`[adblock] refresh failed (blocking unchanged): ${error.message}`))
@@ -152,12 +152,12 @@ export class Blocking {
 
   async #fetchLists(): Promise<void> {
     const { adblockLists } = this.#shell.settings;
-    // The service's own list is small and near. It works until the large ones have come, and alone when there is no network.
+    // The service's own list is small and loads quickly. It is used until the large lists arrive, and alone when offline.
     const isFirst = !this.#engine;
     if (isFirst) {
       await this.#lists.update(adblockLists.slice(0, 1)).then(
         async () => this.#use(await this.#compile(adblockLists.slice(0, 1))),
-        () => {}, // a failure changes nothing: all lists are fetched below
+        () => {}, // safe to ignore: all lists are fetched below
       );
     }
     const { hasNews, done } = await this.#lists.update(adblockLists);

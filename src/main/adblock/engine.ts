@@ -10,19 +10,19 @@ import { runInThread } from '../base/thread.ts';
 import type { Rules } from './rules.ts';
 
 export type Engine = {
-  /** The rules in the form that the windows' filters read. */
+  /** The rules in the format that the windows' filters read. */
   readonly bytes: Uint8Array;
   blocks(url: string, sourceUrl: string, type: RequestKind): boolean;
-  /** The style sheet that hides the ads of a page. Without traces: only what is always hidden on that page. */
+  /** The style sheet that hides a page's ads. Without traces: only what is always hidden on that page. */
   styles(url: string, traces?: Omit<AdTraces, 'sources'>): string;
 };
-/** What is asked for: a whole page, a window that a page opens or a file that it brings, or a part of a page. */
+/** The kind of request: a whole page, a window or download that a page opens, or a part of a page. */
 export type RequestKind = 'document' | 'popup' | AdSource['type'];
 
-/** Throws for bytes that another version wrote, or that are damaged. */
+/** Throws if the bytes are damaged or from another version. */
 export function openEngine(bytes: Uint8Array): Engine {
   const rules = deserialize(bytes) as Rules;
-  const parts = rules.parts.slice(); // the numbers must lie at an even place
+  const parts = rules.parts.slice(); // copied to align the numbers
   const [engine, pages] = [FiltersEngine.deserialize(parts), FiltersEngine.deserialize(rules.pages.slice())];
   return {
     bytes: parts,

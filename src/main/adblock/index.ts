@@ -11,11 +11,11 @@ import { judgeDownloads, judgeFirstPage, refusesNavigation, refusesWindow } from
 import { siteOf, spareSite, sparedSites } from './spared-sites.ts';
 
 const blockingOf = perShell((shell) => new Blocking(shell));
-/** How many requests were stopped in the document that a page shows. */
+/** How many requests were blocked in each page's current document. */
 const stopped = new WeakMap<Contents, number>();
 /**
- * Settled when the first page of a start is drawn, or when there is none. The filter lists wait for it, since they take time that this page
- * should have.
+ * Resolves when the first page after startup is drawn, or when there is none. Loading the filter lists waits for it, so as not to slow that
+ * page down.
  */
 const firstPageOf = perShell(() => Promise.withResolvers<unknown>());
 const DRAWN = 'new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 20)))';
@@ -25,7 +25,7 @@ export const adblock: Capability = {
   name: 'ad blocking',
   start: (shell) =>
     shell.platform.channels.handle(AD_TRACES, 'guest', async ({ contents, frame }, traces) => {
-      await blockingOf.of(shell).settled; // the first page comes before the lists, so its ads are hidden a little later
+      await blockingOf.of(shell).settled; // the first page loads before the lists, so its ads are hidden a little later
       const context = contents.window && shell.contextOf(contents.window);
       const isSpared = !context || !/^https?:/.test(frame.url) || !isOn(context, siteOf(frame.url));
       return isSpared ? null : blockingOf.of(shell).hidden(frame.url, traces as AdTraces);
@@ -45,7 +45,7 @@ export const adblock: Capability = {
       if (guest && site && typeof on === 'boolean' && on !== isOn(context, site)) {
         spareSite(context, site, !on);
         blockingOf.of(context.shell).sparedSitesChanged(context.contentSession);
-        await context.win.contents.run('0'); // by then the window has the new rules, which the page could be faster than
+        await context.win.contents.run('0'); // make sure that the window has the new rules before the page reloads
         guest.reload();
       }
       return guest && pageBlocking(context, guest);
@@ -53,7 +53,7 @@ export const adblock: Capability = {
   },
   identityOpened: ({ session, ends }, shell) => void ends.defer(judgeDownloads(shell, session, judgeFor)),
   windowOpened(context) {
-    if (blockingOf.of(context.shell).enabled) attach(context); // blocking is on already, so not even the window's first page slips through
+    if (blockingOf.of(context.shell).enabled) attach(context); // blocking is already on, so cover the window's first page too
   },
   firstLoad(context) {
     const { shell, win } = context;
@@ -93,7 +93,7 @@ export const adblock: Capability = {
 const attach = ({ shell, identity }: ShellWindowContext): void =>
   blockingOf.of(shell).attach(identity.session, () => sparedSites({ shell, identity }));
 
-/** Judges what a page of the window does by itself. */
+/** Judges what the window's pages do on their own. */
 const judgeFor =
   (context: ShellWindowContext) =>
   (url: string, from: string, kind?: RequestKind): boolean =>

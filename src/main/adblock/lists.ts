@@ -18,8 +18,8 @@ export class FilterLists {
   }
 
   /**
-   * Fetches what may have changed; throws when no list can be had. `done` is called when the new texts are in use: until then they
-   * count as not fetched.
+   * Fetches lists that may have changed; throws when none is available. Call `done` once the new texts are in use; until then, they count
+   * as not fetched.
    */
   async update(addresses: string[]): Promise<{ hasNews: boolean; done(): Promise<void> }> {
     const index = join(this.#folder, 'lists.json');
@@ -37,11 +37,11 @@ export class FilterLists {
     if (failed.length === results.length && failed[0]) throw failed[0].reason;
     return {
       hasNews: results.some((result) => result.status === 'fulfilled' && result.value),
-      done: () => replaceFile(index, JSON.stringify(known)).catch(() => {}), // an unwritten note only costs another fetch
+      done: () => replaceFile(index, JSON.stringify(known)).catch(() => {}), // if this fails, the lists are just fetched again
     };
   }
 
-  /** The texts of those lists that were fetched already. */
+  /** The texts of the lists fetched so far. */
   async texts(addresses: string[]): Promise<string[]> {
     const texts = await Promise.all(addresses.map((address) => readFile(this.#file(address), 'utf8').catch(() => '')));
     return texts.filter(Boolean);
@@ -52,8 +52,8 @@ export class FilterLists {
     const reply = await http(address, { headers: tag ? { 'If-None-Match': tag } : {}, maxBytes: MAX_BYTES });
     if (reply.status === 304) return { tag, isNew: false };
     const text = reply.text();
-    // The sign-in page of a network answers everything, and well.
-    if (!reply.ok || /^\s*</.test(text)) throw new Error(`No filter list came from ${new URL(address).host}.`);
+    // A network's sign-in page answers every request with success.
+    if (!reply.ok || /^\s*</.test(text)) throw new Error(`${new URL(address).host} did not return a filter list.`);
     await replaceFile(this.#file(address), text);
     return { tag: reply.headers.etag ?? '', isNew: true };
   }

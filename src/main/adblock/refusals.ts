@@ -43,7 +43,7 @@ export function refusesWindow(
   return true;
 }
 
-/** Judges a popup by the page where it arrives, since it may open empty or with an address that leads on. */
+/** Judges a popup by the page it ends up on, since it may open empty or through a redirect. */
 export function judgeFirstPage(
   context: ShellWindowContext,
   popup: Contents,
@@ -71,7 +71,7 @@ export function judgeFirstPage(
 
 const ONCE_MS = 30_000;
 
-/** Judges downloads for being ads. Runs after the guard, which asks whether the user wished for the file at all. */
+/** Blocks downloads that are ads. Runs after the guard, which asks whether the user wanted the file at all. */
 export function judgeDownloads(
   shell: Shell,
   session: Session,

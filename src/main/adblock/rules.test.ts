@@ -10,13 +10,13 @@ test.each<[rule: string, url: string, blocked: RequestKind[]]>([
   ['||ads.test^$document', 'https://ads.test/', ['document', 'popup']],
   ['||ads.test^$all\n@@||ads.test/fair^', 'https://ads.test/fair/', []],
   ['/banner*.gif', 'https://news.test/banner/1.gif', ['image']],
-])('%s judges what it names', (rule, url, blocked) => {
+])('%s blocks only what it names', (rule, url, blocked) => {
   const engine = openEngine(run([rule]));
   const kinds: RequestKind[] = ['image', 'document', 'popup'];
   expect(kinds.filter((kind) => engine.blocks(url, page, kind))).toEqual(blocked);
 });
 
-test('a list hides and refuses: it writes nothing into pages, and no expression of it holds a window up', () => {
+test('filter rules can only hide and block, and none of their patterns is slow to match', () => {
   const engine = openEngine(
     run([
       `news.test##.ad
@@ -31,5 +31,5 @@ a*a*a*a*b`,
   const long = `https://news.test/?${'a'.repeat(1_000_000)}`;
   const start = performance.now();
   for (const kind of ['image', 'document'] as const) expect(engine.blocks(long, page, kind)).toBe(false);
-  expect(performance.now() - start).toBeLessThan(2000); // else it takes for ever
+  expect(performance.now() - start).toBeLessThan(2000); // otherwise it takes forever
 });

@@ -26,11 +26,11 @@ function build(lines: string[]): Uint8Array {
   }).serialize();
 }
 
-/** Without braces a selector cannot end its own rule and begin another one. */
+/** Without braces, a selector cannot close its own rule and start another one. */
 const onlyHides = (filter: CosmeticFilter): boolean =>
   !filter.hasCustomStyle() && !filter.isScriptInject() && !/[{}]/.test(filter.getSelector());
 
-/** Each part that may have any length multiplies the ways to try, and so does a beginning that may be anywhere. Two are quick enough. */
+/** Each wildcard multiplies the ways to match, and so does an unanchored start. Two are fast enough. */
 function isQuick(filter: NetworkFilter): boolean {
   if (!filter.isFullRegex()) {
     const ways = filter.getFilter().split(/\*+/).length - 1;
@@ -57,8 +57,8 @@ const PART_KIND =
   /^~?(?:script|image|stylesheet|css|subdocument|frame|xmlhttprequest|xhr|object|object-subrequest|media|font|websocket|ping|beacon|other)$/;
 
 /**
- * Null for a rule that does not name pages or windows: whoever follows a link to a tracker's own site wants to see it. What may be
- * loaded anywhere may be opened as well.
+ * Null for a rule that does not name pages or windows: a user who follows a link to a tracker's own site wants to see it. Exceptions for
+ * all kinds of requests apply to pages too.
  */
 function pageRule(line: string): string | null {
   const at = line.lastIndexOf('$');

@@ -6,14 +6,14 @@ import { perIdentity, type ShellWindowContext } from '../shell/index.ts';
 
 const FILE = 'ads-allowed.json';
 
-/** Whose sites they are: a window's context, or what outlives it. */
+/** Whose sites to read: a window's context, or something that outlives it. */
 export type Reader = Pick<ShellWindowContext, 'shell' | 'identity'>;
 
 const spared = perIdentity(({ accountId }, shell) => ({
   sites: readJson(join(shell.dataRoot(accountId), FILE), readList) ?? [],
 }));
 
-/** The registered domain, or "" for a page that is of no site. */
+/** The registered domain, or "" for a page without one. */
 export function siteOf(address: string): string {
   const url = URL.parse(address);
   if (!url || !/^https?:$/.test(url.protocol)) return '';

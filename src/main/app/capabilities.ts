@@ -53,7 +53,7 @@ import { writing } from '../writing/index.ts';
 export const capabilities: readonly Capability[] = [
   shell,
   configuration,
-  dock, // before the accounts, which forget one that was being added
+  dock, // before the accounts, which discard one still being added
   accounts,
   history,
   permissions,
@@ -69,7 +69,7 @@ export const capabilities: readonly Capability[] = [
   threats, // before capabilities that would say less about the same page
   adblock, // a popup that is an ad needs no other reason
   downloads,
-  guard, // whose word about a download comes first all the same
+  guard, // still has the first say about downloads
   passwords,
   autofill,
   extensions,
@@ -91,7 +91,7 @@ export const capabilities: readonly Capability[] = [
   browse,
   mcp,
   webApps,
-  chat, // its links open as tabs, once the others let them
+  chat, // its links open as tabs, if the capabilities above allow it
   publish,
   terminals,
   tasks,

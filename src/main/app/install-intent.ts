@@ -15,7 +15,7 @@ export type InstallIntentDeps = {
   isAllowed(url: string): boolean;
 };
 
-/** The code is spent before it is offered to the service, so that a failure is not repeated at every start. */
+/** The code is used up before it is sent to the service, so that a failure does not repeat at every start. */
 export async function resolveInstallIntent(deps: InstallIntentDeps): Promise<string | null> {
   if (deps.firstRunDone()) return null;
   const code = deps.readIntentFile()?.trim() || parseCodeFromAppImage(deps.appImagePath());
@@ -35,7 +35,7 @@ export function parseCodeFromAppImage(path: string | null): string | null {
   );
 }
 
-/** The service's host with its subdomains, and the hosts that the settings trust. */
+/** Allows the service's host with its subdomains, and the hosts that the settings trust. */
 export function isAllowedOpenUrl(address: string, settings: Settings): boolean {
   const url = URL.parse(address);
   if (!url || url.protocol !== 'https:') return false;

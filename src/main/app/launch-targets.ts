@@ -5,7 +5,7 @@ import { BACKGROUND_FLAG } from '../base/switches.ts';
 
 const OPEN_FILE_EXT = /\.(?:html?|pdf|md)$/i;
 
-/** The address of a file that we open ourselves, else null. Desktops hand files over by their path or by their address. */
+/** The URL of a file that we can open, or null. Desktops pass files as paths or as URLs. */
 export function openFileUrl(file: string, folder: string = process.cwd()): string | null {
   try {
     if (/^file:/i.test(file)) return fileURLToPath(file) && new URL(file).href;
@@ -15,7 +15,7 @@ export function openFileUrl(file: string, folder: string = process.cwd()): strin
   }
 }
 
-/** The web addresses and files to open in an argument list, whose first entry is the program itself. */
+/** The web addresses and files to open from an argument list. The first entry is the program itself. */
 export function parseOpenTargets(argv: readonly string[], folder?: string): string[] {
   return argv
     .slice(1)

@@ -9,7 +9,7 @@ import { Launch } from './launch.ts';
 
 const origin = 'https://quibnet.test';
 
-/** A desktop with one cookie store, a gate that only remembers, and a shell that only counts what it is asked. */
+/** A fake desktop with one cookie store, a gate that only records calls, and a shell that only counts them. */
 function desktop({
   argv = ['quib-vantle'],
   account = null,
@@ -87,7 +87,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(userData, { recursive: true, force: true }));
 
-test('signed out, the address waits behind the gate for the sign-in cookie and no other', async () => {
+test('when signed out, the requested address waits for the sign-in cookie', async () => {
   const { launch, opened, gates, change } = desktop();
   await launch.launchQuibVantle('https://a.test/', 'external');
   expect(gates).toEqual([{ pages: [`${origin}/oauth?origin=https%3A%2F%2Fquibnet.test`], closed: false }]);
@@ -104,7 +104,7 @@ test('signed out, the address waits behind the gate for the sign-in cookie and n
   expect([opened[1], gates.length]).toEqual([{ initialUrl: 'https://b.test/' }, 1]);
 });
 
-test('a sign-in link opens in the gate that is open, and the newest launch decides what waits', async () => {
+test('a sign-in link opens in the open sign-in window, and the latest launch decides what follows', async () => {
   const { launch, opened, gates, change } = desktop();
   await launch.launchQuibVantle('https://a.test/');
   const link = `${origin}/auth/magic-link/verify?token=once`;
@@ -114,14 +114,14 @@ test('a sign-in link opens in the gate that is open, and the newest launch decid
   expect(opened).toEqual([{ initialUrl: undefined }]);
 });
 
-test('the address on the command line takes the place of every other', async () => {
+test('an address on the command line overrides any other', async () => {
   const { launch, opened, change } = desktop({ argv: ['quib-vantle', '--url=https://c.test/'] });
   change({});
   await launch.launchQuibVantle('https://a.test/', 'external');
   expect(opened).toEqual([{ initialUrl: 'https://c.test/' }]);
 });
 
-test('the next start knows without a page whether somebody is signed in', async () => {
+test('the next start knows whether the user is signed in without loading a page', async () => {
   const inAnHour = Date.now() / 1000 + 3600;
   const starts = async (before: (change: ReturnType<typeof desktop>['change']) => void) => {
     before(desktop().change);
@@ -132,10 +132,10 @@ test('the next start knows without a page whether somebody is signed in', async 
   expect(await starts(() => {})).toBe(true);
   expect(await starts((change) => change({ expirationDate: inAnHour }, true))).toBe(false);
   expect(await starts((change) => change({ expirationDate: inAnHour - 7200 }))).toBe(false);
-  expect(await starts((change) => change({}))).toBe(false); // ended with the last run
+  expect(await starts((change) => change({}))).toBe(false); // expired with the last run
 });
 
-test('signed out of the default account, another one that is signed in needs no gate', async () => {
+test('no sign-in is needed if a non-default account is signed in', async () => {
   const signedIn = (localId: string) => desktop({ account: { localId } }).launch.hasQuibAuth();
   expect([await signedIn('a-1'), await signedIn('default')]).toEqual([true, false]);
 });

@@ -8,10 +8,10 @@ import { fileURLToPath } from 'node:url';
 import type { Contents, OwnAnswer, Platform, Session, Unlisten } from '../../platform/index.ts';
 
 const FILES = 'file:///';
-/** How long the requests for a page's neighbouring files wait: they may arrive before we hear that the page itself is new. */
+/** How long requests for a page's neighboring files wait, since they may arrive before we hear about the page itself. */
 const WORD_MS = 2000;
 
-/** Scripts, forms and popups work, but the page's origin is nobody's: it reads no other file, not even as a frame. */
+/** Scripts, forms, and popups work, but the page has an opaque origin: it cannot read other files, not even in a frame. */
 const OWN_ORIGIN =
   'sandbox allow-scripts allow-forms allow-modals allow-popups allow-popups-to-escape-sandbox allow-downloads allow-pointer-lock allow-presentation';
 
@@ -48,12 +48,12 @@ const TYPES: Record<string, string> = {
 /** How long after `prepare` a file may still open. */
 const PREPARED_MS = 60_000;
 
-/** Holding requests slows every page of a session a little, so it is done only while one of them shows a file. */
+/** Intercepting requests slows every page in a session a little, so do it only while one of them shows a file. */
 export function serveLocalFiles(platform: Platform): { prepare(): void } {
   const serving = new Map<Session, Unlisten>();
   let preparedUntil = 0;
   const shown = new WeakMap<Contents, Shown>();
-  /** Pages can name any file; only what was asked for from outside of them opens, and what opened so before. */
+  /** Pages can link to any file, but only files requested from outside a page open, and those already opened that way. */
   const mayShow = (contents: Contents, url: string) =>
     withoutHash(URL.parse(contents.wanted)?.href ?? '') === url || shown.get(contents)?.files.has(url) === true;
 
@@ -90,13 +90,13 @@ export function serveLocalFiles(platform: Platform): { prepare(): void } {
     let again = '';
     contents.on('navigation-start', ({ url, mainFrame }) => {
       if (!mainFrame || !isFile(url) || !mayShow(contents, withoutHash(url)) || serving.has(session)) return;
-      again = url; // this attempt may have left before its requests are held
+      again = url; // this attempt may have started before requests were intercepted
       serve(session);
     });
     contents.on('failed-load', ({ url, mainFrame }) => {
       if (!mainFrame || url !== again) return;
       again = '';
-      void contents.load(url).catch(() => {}); // the tab says so itself
+      void contents.load(url).catch(() => {}); // the tab shows the error itself
     });
     contents.on('committed', ({ url, mainFrame, sameDocument }) => {
       if (!mainFrame || sameDocument) return;
@@ -107,7 +107,7 @@ export function serveLocalFiles(platform: Platform): { prepare(): void } {
     contents.on('destroyed', () => stopWhenUnused(session));
   });
   return {
-    /** Called when a file is about to open in some window. Without this call its first attempt fails and is repeated. */
+    /** Called when a file is about to open in some window. Without this call, its first attempt fails and is retried. */
     prepare() {
       preparedUntil = Date.now() + PREPARED_MS;
       for (const session of new Set([
@@ -119,7 +119,7 @@ export function serveLocalFiles(platform: Platform): { prepare(): void } {
   };
 }
 
-/** The files that a tab has shown, to which it can go back, and the path of the one that it shows now. */
+/** The files that a tab has shown and can go back to, and the path of the current one. */
 type Shown = { files: Set<string>; now: string | null };
 
 const isFile = (address: string): boolean => address.startsWith(FILES);
@@ -133,7 +133,7 @@ function pathOf(address: string): string | null {
   }
 }
 
-/** In the page's own folder or below it, also after following links. */
+/** Whether the file is in the page's folder or below it, after resolving links. */
 async function liesBeside(path: string, page: string | null): Promise<boolean> {
   if (!page) return false;
   try {
@@ -149,7 +149,7 @@ async function read(path: string): Promise<OwnAnswer> {
     await using file = await open(path);
     const info = await file.stat();
     if (!info.isFile()) return refusal(404, 'This is not a file.');
-    const whole = info.size ? null : await file.readFile(); // the system's own files only seem to be empty
+    const whole = info.size ? null : await file.readFile(); // system files report a size of 0 but are not empty
     const start = whole ?? (await file.read(Buffer.alloc(Math.min(info.size, 4096)), 0, undefined, 0)).buffer;
     const type =
       TYPES[extname(path).toLowerCase()] ??

@@ -23,7 +23,7 @@ import { readBytes, readJson, writeFileAtomic, writeJsonAtomic } from '../base/f
 
 export type PlatformOptions = Omit<ChromiumOptions, 'theme' | 'secrets' | 'storedFile'> & {
   name: string;
-  /** Path of the program's picture. */
+  /** Path of the program's icon. */
   icon: string;
   launcher: { program: string; args: string[] };
 };
@@ -63,9 +63,9 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   const displays = rememberedDisplays(join(options.userData, 'displays.json'), run);
   const lookAtDisplays = () =>
     displays.start(ended.signal).catch((error) => {
-      if (!ended.signal.aborted) console.warn('[displays]', error); // else the engine was told to end meanwhile
+      if (!ended.signal.aborted) console.warn('[displays]', error); // otherwise, the engine was shut down in the meantime
     });
-  // Asking for the displays takes the engine a while, and the first page matters more.
+  // Querying the displays keeps the engine busy, and the first page matters more.
   chromium.windows.once('opened', (window) =>
     window.contents.once('finished-load', () => {
       setTimeout(() => {
@@ -85,7 +85,7 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   const openSmall = async (small: SmallWindowOptions) => {
     const isQuiet = small.manner === 'quiet' && xServer !== null;
     if (isQuiet) await windows.untilPause();
-    // A quiet question waits until the user is back in one of our windows: nobody wants to be called away from another program for it.
+    // A quiet question waits until the user is back in one of our windows, so as not to interrupt work in another program.
     while (isQuiet && !windows.focused() && !small.signal?.aborted)
       await new Promise((resolve) => {
         windows.once('focus-changed', () => resolve(null));
@@ -98,10 +98,10 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
       void nameParent(window, parent).then(
         (stays) => {
           if (!stays) return;
-          typing?.focus(); // the engine gives the keyboard to each new window
+          typing?.focus(); // the engine focuses each new window
           window.on('typed', () => parent.focus());
         },
-        () => {}, // one of the windows has just closed
+        () => {}, // one of the windows was just closed
       );
     return window;
   };

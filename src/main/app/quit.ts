@@ -7,17 +7,17 @@ import type { ProcessReaper } from '../base/reaper.ts';
 import { flushMainLog } from '../base/ulog.ts';
 
 export type QuitSteps = {
-  /** Called first of all: a launch that comes now waits for the end and then starts anew, instead of being lost with us. */
+  /** Called first: a launch during the quit waits for the end and then starts a new browser, instead of being lost with this one. */
   refuseLaunches(): void;
   reaper: ProcessReaper;
-  /** Ends the engine; the exit does not wait for it longer than `ENGINE_PATIENCE_MS`. */
+  /** Shuts down the engine; the exit waits at most `ENGINE_PATIENCE_MS` for it. */
   disposeEngine(): Promise<void>;
-  /** Called when the disk does not take what has to be saved. */
+  /** Called when the disk refuses data that must be saved. */
   makeRoom(): void;
   exit(code: number): void;
 };
 
-/** Longer than the engine's own patience with itself, or nobody would end one that hangs. */
+/** Longer than the engine's own shutdown timeout; otherwise, nobody would kill a hung engine. */
 const ENGINE_PATIENCE_MS = 10_000;
 
 export class Quit {
@@ -28,7 +28,7 @@ export class Quit {
   #saved: Promise<unknown> | null = null;
   #leaving: Promise<void> | null = null;
   #asked = false;
-  /** The exit code, which tells the launcher whether to start the program again. */
+  /** The exit code tells the launcher whether to restart the program. */
   #code = 0;
 
   constructor(steps: QuitSteps) {
@@ -39,22 +39,22 @@ export class Quit {
     return this.#asked;
   }
 
-  /** `save` runs first of all, while the windows still work. It must end soon, whatever the windows do. */
+  /** `save` runs first, while the windows still work. It must finish soon, whatever the windows do. */
   onSaveWindows(save: () => Promise<unknown>): void {
     this.#saveWindows = save;
   }
 
-  /** The listener runs each time a quit is asked for, so perhaps more than once. Windows are still open the first time. */
+  /** The listener runs on every quit request, so possibly more than once. The first time, windows are still open. */
   onBeforeQuit(listener: () => void): void {
     this.#beforeQuit.push(listener);
   }
 
-  /** The listener runs once, when the children have ended and before the engine does. */
+  /** The listener runs once, after the children have ended and before the engine does. */
   onWillQuit(listener: () => void): void {
     this.#willQuit.push(listener);
   }
 
-  /** May be called any number of times; the last close of a window during the grace does so as well. */
+  /** Safe to call repeatedly; closing the last window during the grace period calls it too. */
   async request(): Promise<void> {
     this.#leave();
     await this.#save();
@@ -65,13 +65,13 @@ export class Quit {
     else void reaper.killAll('SIGTERM', undefined, { early: true }).then(() => this.request());
   }
 
-  /** A `request` that ends with a code of its own. */
+  /** Like `request`, but with its own exit code. */
   requestWith(code: number): void {
     this.#code = code;
     void this.request();
   }
 
-  /** For the signals that end a process: the children get their grace, the windows are not asked. */
+  /** For termination signals: the children get their grace period, but windows are not asked. */
   async onSignal(): Promise<void> {
     this.#leave();
     await Promise.all([this.#save(), this.#steps.reaper.killAll('SIGTERM', undefined, { early: true })]);
@@ -93,10 +93,12 @@ export class Quit {
       this.#willQuit.forEach(quietly);
       flushFileWriters();
       await Promise.race([
-        this.#steps.disposeEngine().catch((error) => console.error('[quit] the engine did not end well:', error)),
+        this.#steps
+          .disposeEngine()
+          .catch((error) => console.error('[quit] the engine did not shut down cleanly:', error)),
         new Promise((resolve) => setTimeout(resolve, ENGINE_PATIENCE_MS)),
       ]);
-      // Saves what the last pages wrote. The engine has ended, so its caches can make room on a full disk.
+      // Saves what the last pages wrote. The engine has ended, so its caches can be deleted if the disk is full.
       if (!flushFileWriters()) {
         this.#steps.makeRoom();
         flushFileWriters();

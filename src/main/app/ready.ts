@@ -30,11 +30,11 @@ export type Ready = {
   quit: Quit;
   version: string;
   packaged: boolean;
-  /** Started with the user's session: no window opens by itself. */
+  /** Started with the user's session, without opening a window. */
   background: boolean;
 };
 
-/** Until a window's own rules take over, the default session gets these without a question and nothing else. */
+/** Until a window's own rules apply, the default session gets these permissions without a prompt, and no others. */
 const ALLOWED_WEB_PERMISSIONS = new Set<PermissionName>([
   'media',
   'mediaKeySystem',
@@ -66,22 +66,22 @@ export async function ready(given: Ready): Promise<void> {
   };
 
   quit.onSaveWindows(() => {
-    shell.beforeQuit(); // a signal often reaches the engine as well, which then closes its windows one by one
+    shell.beforeQuit(); // a signal often reaches the engine too, which then closes its windows one by one
     tellLast(shell);
     return Promise.all(shell.windows.all().map((window) => savePages(shell, window)));
   });
   quit.onBeforeQuit(() => {
-    shell.beforeQuit(); // saves the windows' places, so it comes first
+    shell.beforeQuit(); // runs first because it saves the window positions
     for (const window of platform.windows.all()) window.close();
     void flushErrorTelemetry();
   });
-  quit.onWillQuit(() => shell.beforeQuit()); // a signal asks no window to close, and its windows count as open too
+  quit.onWillQuit(() => shell.beforeQuit()); // a signal does not ask windows to close, and they count as open too
   platform.windows.on('all-closed', async () => {
-    // Files that are on their way still come; a start meanwhile opens a window again.
+    // Finish the downloads in progress. A launch in the meantime opens a window again.
     if (!quit.quitting) await downloadsEnd(shell);
     if (!isBackgroundActive(shell) && platform.windows.all().length === 0) quit.request();
   });
-  platform.engine.on('died', ({ reason }) => console.warn(`[engine] ended by itself (${reason}), is started again`));
+  platform.engine.on('died', ({ reason }) => console.warn(`[engine] exited unexpectedly (${reason}), restarting it`));
   platform.engine.on('lost', ({ reason }) => {
     void lastWords(reason).then(() => quit.exitNow(1));
   });
@@ -90,7 +90,7 @@ export async function ready(given: Ready): Promise<void> {
     open(parseOpenTargets(['quib-vantle', ...later], cwd));
   });
   platform.displays.on('changed', () => {
-    if (env.QUIB_BACKGROUND_LAUNCH === '1') return; // such windows are out of sight on purpose
+    if (env.QUIB_BACKGROUND_LAUNCH === '1') return; // these windows are hidden on purpose
     for (const window of platform.windows.all()) bringIntoSight(window, currentDisplays(platform.displays));
   });
   platform.system.openHere = (url) => launch.openUrlInVantle(url);

@@ -4,7 +4,7 @@ import { readJson } from '../base/files.ts';
 
 export const signedInFile = (userData: string): string => join(userData, 'signed-in.json');
 
-/** When the sign-in ends, in seconds since 1970; 0 when nobody is signed in. */
+/** When the sign-in expires, in seconds since 1970; 0 when nobody is signed in. */
 export const signedInUntil = (userData: string): number =>
   readJson(signedInFile(userData), (value) => {
     const { until } = value as { until?: unknown };

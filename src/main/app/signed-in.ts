@@ -20,7 +20,7 @@ export function followSignIn(
   let until = signedInUntil(userData);
   session.cookies.on('changed', ({ cookie, removed, cause }) => {
     if (!isAuthCookie(cookie, settings) || (removed && cause === 'overwrite')) return;
-    // A cookie without an end lasts as long as the engine, which runs as long as this process.
+    // A session cookie lasts as long as the engine, which runs as long as this process.
     const next = removed || !cookie.value ? 0 : (cookie.expirationDate ?? Number.POSITIVE_INFINITY);
     if (next === until) return;
     until = next;

@@ -23,7 +23,7 @@ test.each([
   expect(parseOpenTargets(['quib-vantle', ...args], '/work')).toEqual(targets);
 });
 
-test('the page cache keeps sane sizes whatever the file says', () => {
+test('the page cache size stays within limits, whatever the file contains', () => {
   expect([63, 64.5, '128', ' 1e3 ', '12x', '', null, 0, -5, Infinity, 100000].map(normalizeMaxHttpCacheMb)).toEqual([
     64, 65, 128, 1000, 2048, 2048, 2048, 2048, 2048, 2048, 65536,
   ]);
@@ -53,7 +53,7 @@ const install = (more: Partial<InstallIntentDeps>) => {
   return { done, result: resolveInstallIntent(deps) };
 };
 
-test('an install code is spent before it is offered, and only once', async () => {
+test('an install code is marked as used before it is redeemed, and never redeemed twice', async () => {
   const first = install({ appImagePath: () => '/x/App-1.0-abcdefgh23.AppImage' });
   expect(await first.result).toBe('https://quibnet.test/abcdefgh23');
   expect(first.done).toEqual(['marked', 'deleted', 'abcdefgh23']);
@@ -67,7 +67,7 @@ test('an install code is spent before it is offered, and only once', async () =>
     expect(await install(more).result).toBeNull();
 });
 
-test('the zoom of the pages moves in whole steps between its ends', () => {
+test('page zoom moves in whole steps within its limits', () => {
   expect([nextZoomStep(8, 1), nextZoomStep(-6, -3), nextZoomStep(0, 'up'), nextZoomStep(0, 0.5)]).toEqual([
     8, -6, 0, 1,
   ]);

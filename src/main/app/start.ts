@@ -33,10 +33,10 @@ import { installErrorTelemetry } from '../base/telemetry.ts';
 import { isSignedIn } from './signed-in-note.ts';
 import { flushMainLog, openMainLog } from '../base/ulog.ts';
 
-/** What the local service offers; it lies outside of what the main process may import. */
+/** The local service's interface. The main process may not import its types. */
 type LocalService = { host: LocalHost; signIn(name: string): string };
 
-/** The children's grace and the engine's end; a launch that meets a quitting browser waits for it. */
+/** Covers the children's grace period and the engine's shutdown; a launch during a quit waits for it. */
 const LONGEST_QUIT_MS = 20_000;
 const LEAST_ROOM = 128 * 1024;
 
@@ -88,12 +88,12 @@ async function run(): Promise<void> {
     program: env.QUIB_CHROMIUM || undefined,
     opensWindow: !background && (isSignedIn(userData) || (!isPackaged() && !!env.QUIB_TEST_AUTH_TOKEN)),
     dist: join(appRoot(), 'dist'),
-    hostRules: [...resolverRules(hosts), 'MAP *.invalid ~NOTFOUND'], // names of our own; no network needs to be asked
+    hostRules: [...resolverRules(hosts), 'MAP *.invalid ~NOTFOUND'], // our own names need no network lookup
     trustedKeys: hosts.map(({ spki }) => spki).filter(Boolean),
     switches: [
       `--disk-cache-size=${diskCacheSizeSwitchValue(readMaxHttpCacheMb(httpCacheSettingsFile(userData)))}`,
       ...(env.QUIB_DISABLE_GPU === '1' ? ['--disable-gpu'] : []),
-      // Tests press keys and look at pages over a port, beside our own pipe to the engine.
+      // Tests press keys and inspect pages over a port, in addition to our own pipe to the engine.
       ...(env.QUIB_REMOTE_CONTROL === '1' && !isPackaged() ? ['--remote-debugging-port=0'] : []),
     ],
   };
@@ -105,7 +105,7 @@ async function run(): Promise<void> {
   installErrorTelemetry();
   openMainLog(logsPath());
   if (silentNames.length > 0)
-    console.warn('[desktop] without the message buses that do not answer:', silentNames.join(', '));
+    console.warn('[desktop] ignoring message buses that do not respond:', silentNames.join(', '));
   engine = import('./platform.ts').then(({ createPlatform }) =>
     createPlatform({
       ...options,
@@ -133,7 +133,7 @@ async function run(): Promise<void> {
   });
 }
 
-/** The names served on this machine: those a test brings, and the local service when no other one is configured. */
+/** The host names served on this machine: those from a test, and the local service unless another one is configured. */
 async function localHosts(
   settings: Settings,
   env: NodeJS.ProcessEnv,
@@ -151,12 +151,12 @@ async function localHosts(
     file: join(userData, 'local-service.json'),
     releases: join(quibDir(), 'releases'),
   });
-  // A run that nobody watches shows the browser, not the sign-in page; an empty token shows that.
+  // Unattended runs show the browser, not the sign-in page. An empty token shows the sign-in page.
   if (headless && env.QUIB_TEST_AUTH_TOKEN === undefined) env.QUIB_TEST_AUTH_TOKEN = service.signIn('Ada');
   return [...hosts, service.host];
 }
 
-/** Frees space on the disk: with too little of it the engine comes up and never shows a window. True when there was too little. */
+/** Frees disk space, because the engine starts without showing a window when there is too little. Returns true if there was too little. */
 function makeRoom(userData: string): boolean {
   const isFull = () => {
     const { blocks, bavail, bsize } = statfsSync(userData);
@@ -168,7 +168,7 @@ function makeRoom(userData: string): boolean {
   return true;
 }
 
-/** Headless runs are for looking at the program, several at a time: none touches the user's own data. */
+/** Headless runs are for inspecting the program, several at a time, and must not touch the user's own data. */
 function temporaryUserData(): string {
   const folder = mkdtempSync(join(tmpdir(), 'quib-vantle-'));
   process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }));
@@ -185,7 +185,7 @@ function configured<Value>(read: () => Value): Value {
   }
 }
 
-/** One sentence for what the user can mend; the whole story for what only we can. */
+/** One sentence if the user can fix the problem; the stack trace if only we can. */
 async function refuse(error: unknown): Promise<void> {
   const { message = String(error), stack = message, syscall } = error as Partial<NodeJS.ErrnoException>;
   const known =

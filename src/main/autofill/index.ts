@@ -31,6 +31,6 @@ export const autofill: Capability = {
       suggestions.of(access.context.shell).use(access, suggestion),
     ),
   },
-  // A frame's field is not the page's.
+  // Fields in frames don't count.
   suggestPassword: async ({ shell }, guest, { frameURL }) => (frameURL ? null : suggestions.of(shell).make(guest)),
 };

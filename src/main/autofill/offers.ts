@@ -17,17 +17,17 @@ import { inPage, secureOrigin } from './page.ts';
 
 const NOTICE = 'password-automatic-capture';
 const DETAIL = 'Rejecting continues without saving.';
-/** How long the question about a login stays. It holds nobody up, but the password must not stay in memory for ever. */
+/** How long the question about a login stays open. It blocks nobody, but the password must not stay in memory forever. */
 const WAIT_MS = 5 * 60_000;
-/** What a page does later than this is no answer to the login that was typed. */
+/** Anything a page does later than this is not a response to the submitted login. */
 const TAKEN_MS = 15_000;
-/** How long a user name waits for the password, which comes on the next page at the latest. */
+/** How long a user name waits for its password, which comes on the next page at the latest. */
 const NAME_MS = 5 * 60_000;
 
-/** After so many refusals a site is no longer asked about: it could make up one login after the other. */
+/** Stop asking about a site after this many refusals, since it could make up one login after another. */
 const MOST_REFUSALS = 3;
 
-/** Hears the origin of each login that a page has taken. */
+/** Called with the origin of each login that a page has accepted. */
 export const loginsTaken = perIdentity(() => new Set<(origin: string) => void>());
 
 type Origin = { access: VaultAccess; origin: string };
@@ -37,17 +37,17 @@ export class Offers {
   readonly #shell: Shell;
   readonly #names = new WeakMap<Contents, { origin: string; name: string; at: number }>();
   readonly #held = new WeakMap<Contents, Held>();
-  /** Marks of logins that somebody did not want to keep, until the program ends, and how many there were of each site. */
+  /** Hashes of logins that the user declined to save, kept until the program quits, and the number of refusals per site. */
   readonly #declined = new Set<string>();
   readonly #refusals = new Map<string, number>();
-  /** Marks of logins that a question is open about: the page goes on meanwhile, so the same login may be typed again. */
+  /** Hashes of logins with an open question. The page stays usable, so the same login may be submitted again. */
   readonly #asked = new Set<string>();
 
   constructor(shell: Shell) {
     this.#shell = shell;
   }
 
-  /** Takes what was typed. Whether the page accepted it as a login shows when the page goes elsewhere, or says so itself. */
+  /** Receives a submitted login. Whether the page accepted it shows when the page navigates, or when the page says so itself. */
   typed(sender: Sender, value: unknown): void {
     const { contents } = sender;
     const from = this.#originOf(sender);
@@ -63,7 +63,7 @@ export class Offers {
     watched.defer(contents.on('destroyed', () => watched.dispose()));
     watched.defer(
       contents.on('navigation-start', ({ mainFrame, sameDocument, byPage }) => {
-        if (mainFrame && !sameDocument && !byPage) watched.dispose(); // the user has left the page and given up on the login
+        if (mainFrame && !sameDocument && !byPage) watched.dispose(); // the user left the page and abandoned the login
       }),
     );
     watched.defer(
@@ -81,13 +81,13 @@ export class Offers {
     if (held) void this.#offer(contents, held, held.typed);
   }
 
-  /** A new document has loaded. If it asks for the login again, the site has not accepted the login. */
+  /** A new document has loaded. If it asks for the login again, the site rejected it. */
   async #answered(contents: Contents): Promise<void> {
     const held = this.#held.get(contents);
     held?.drop();
     if (!held) return;
     const { access, origin, typed, path } = held;
-    // Who changes a password may find the same form again, with a word of thanks.
+    // After a password change, the same form may appear again with a confirmation.
     if (secureOrigin(contents.url) === origin && !typed.oldPassword) {
       await new Promise<void>((resolve) => {
         for (const event of ['dom-ready', 'stop-loading', 'destroyed'] as const) contents.once(event, () => resolve());
@@ -96,9 +96,9 @@ export class Offers {
         access,
         { guest: contents, origin },
         { do: 'find', path, fieldName: typed.fieldName },
-        { patient: true }, // a busy page shows its form late, and a refused password would be offered
+        { patient: true }, // a busy page shows its form late, and we would offer to save a rejected password
       ).catch(
-        () => null, // asked all the same
+        () => null, // offer it anyway
       );
       if (next && 'found' in next && next.found) return;
     }
@@ -110,7 +110,7 @@ export class Offers {
     if (from) this.#names.set(sender.contents, { origin: from.origin, name: String(value), at: Date.now() });
   }
 
-  /** Null where nothing is kept: private windows, pages without TLS, and frames of other sites. */
+  /** Null where nothing is saved: private windows, pages without TLS, and frames from other sites. */
   #originOf({ contents, frame }: Sender): Origin | null {
     const context = contents.window && this.#shell.contextOf(contents.window);
     const access = context && vaultAccess(context);
@@ -120,7 +120,7 @@ export class Offers {
       : null;
   }
 
-  /** The typed login, with the user name from the page before when that page asked for the name alone. */
+  /** The submitted login, with the user name from the previous page if that page asked only for the name. */
   #complete(contents: Contents, { origin }: Origin, value: unknown): TypedLogin {
     const sent = fields(value);
     const text = (member: unknown) => (typeof member === 'string' ? member : '');
@@ -158,7 +158,7 @@ export class Offers {
       { manner: 'quiet', signal: limit },
     );
     if (refused) {
-      if (limit.aborted) return; // nobody has said no
+      if (limit.aborted) return; // no answer is not a refusal
       this.#declined.add(mark);
       this.#refusals.set(origin, refusals + 1);
       return;
@@ -179,7 +179,7 @@ export class Offers {
   }
 }
 
-/** Whose login it is, with the id of the saved one that it replaces. Null when there is nothing new, and without a vault. */
+/** The login's user name, and the id of the saved login it replaces. Null when nothing changed or there is no vault. */
 function lookUp(
   access: VaultAccess,
   origin: string,
@@ -191,13 +191,13 @@ function lookUp(
     all = vault.snapshot();
   } catch (error) {
     if (failure(error).error === 'unavailable') tellOfKeyring(access);
-    return null; // the panel says what is wrong; pages should not at each login
+    return null; // the panel shows the problem; don't repeat it at every login
   }
   const own = all.filter((login) => login.origin === origin);
   const named = own.find((login) => login.username === username);
-  // Beside a new password there is often no name, or another one. So the old password tells which saved login changes.
+  // A new password often comes with no user name or a different one, so the old password identifies the saved login that changes.
   const changed = oldPassword ? [named, ...own].find((login) => login?.password === oldPassword) : undefined;
-  const same = own.find((login) => login.password === password && (!username || !login.username)); // also made before the name was typed
+  const same = own.find((login) => login.password === password && (!username || !login.username)); // or generated before the name was typed
   const known = changed ?? (username ? (named ?? same) : (same ?? named));
   const name = changed?.username || username || (known?.username ?? '');
   const isKnown = known?.password === password && known.username === name;

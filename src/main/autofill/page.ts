@@ -10,7 +10,7 @@ export type LoginPage = { guest: Contents; origin: string };
 export const UNAUTHORIZED = { ok: false, error: 'unauthorized' } as const;
 export const NAVIGATED = { ok: false, error: 'navigation-changed' } as const;
 
-/** Null when `id` names no page of this window, or one without TLS. */
+/** Null when `id` is not a page in this window, or the page has no TLS. */
 export function loginPage({ context }: VaultAccess, id: unknown): LoginPage | null {
   const guest = context.ownedGuest(id, 'passwords');
   const origin = guest && secureOrigin(guest.url);
@@ -22,13 +22,13 @@ export const secureOrigin = (address: string): string | null => {
   return url?.protocol === 'https:' ? url.origin : null;
 };
 
-/** Why the work must stop, or null: the window has closed, its account has changed, or the page is another one by now. */
+/** Why the operation must stop, or null: the window closed, its account changed, or the page navigated away. */
 export function change(access: VaultAccess, { guest, origin }: LoginPage) {
   if (!access.holds()) return UNAUTHORIZED;
   return guest.destroyed || secureOrigin(guest.url) !== origin ? NAVIGATED : null;
 }
 
-/** For questions about a page that the user can go on using: such a question closes when the page goes to another site. */
+/** For questions that leave the page usable: the question closes when the page goes to another site. */
 export function besidePage({ guest, origin }: LoginPage): Asked & Disposable {
   const left = new AbortController();
   const leave = () => left.abort();
@@ -51,8 +51,8 @@ const PAUSE_MS = 200;
 type Plain<Order> = Order extends LoginOrder ? Omit<Order, 'origin'> : never;
 
 /**
- * Null when the page has no such fields. Pages may draw them late, so `patient` looks for about a second. The script sees for
- * itself that the page is still of the origin: between here and there it could become another one.
+ * Null when the page has no such fields. Pages may render them late, so `patient` looks for about a second. The script checks the page's
+ * origin itself, since the page may navigate before it runs.
  */
 export async function inPage<Order extends Plain<LoginOrder>>(
   access: VaultAccess,

@@ -87,7 +87,7 @@ export const pageRoutes: Routes = {
   }),
 };
 
-/** Stored before the page gets it: a password that only the page knows would be lost with it. */
+/** Saved before it is filled in; otherwise, the password could be lost with the page. */
 export async function generate(access: VaultAccess, page: LoginPage, { focused }: { focused: boolean }) {
   const { origin } = page;
   const refused = await askUser(access, {
@@ -119,7 +119,7 @@ export async function generate(access: VaultAccess, page: LoginPage, { focused }
   );
 }
 
-/** Reports a failure in a notice, where the user looks. The panel gets the reason as well. */
+/** Reports a failure in a notification, where the user is looking. The panel gets the reason too. */
 async function reported<Answer>(
   access: VaultAccess,
   [title, text]: [string, string],

@@ -52,7 +52,7 @@ function background({ trayWorks = true } = {}) {
   return { mode, shown, calls };
 }
 
-test('switched on, it has one tray icon and starts with the user’s session', async () => {
+test('when enabled, there is one tray icon, and the browser starts at login', async () => {
   const { mode, shown, calls } = background();
   expect(mode.active).toBe(false);
   mode.setEnabled(true);
@@ -69,7 +69,7 @@ test('switched on, it has one tray icon and starts with the user’s session', a
   expect(calls).toEqual(['icon 18', 'open', 'tasks', 'quit']);
 
   const entry = join(home, '.config/autostart/quib-vantle.desktop');
-  // The desktop reads the value's own escapes first and "%%" as a percent sign; the quoting is the shell's.
+  // The desktop first unescapes the value and reads "%%" as a percent sign; the quoting is for the shell.
   const command = /^Exec=(.*)$/m.exec(readFileSync(entry, 'utf8'))![1]!.replaceAll('\\\\', '\\').replaceAll('%%', '%');
   execFileSync('sh', ['-c', command]);
   expect(readFileSync(join(home, 'started'), 'utf8')).toBe('main.ts\n--background\n');
@@ -78,9 +78,9 @@ test('switched on, it has one tray icon and starts with the user’s session', a
   expect([existsSync(entry), mode.active]).toEqual([false, true]);
 });
 
-test('where no tray can show it, it does not live on without a window', async () => {
+test('without a working tray, the browser does not keep running in the background', async () => {
   const { mode } = background({ trayWorks: false });
   mode.setEnabled(true);
-  await new Promise((resolve) => setTimeout(resolve, 10)); // a failure that nobody handles would end the test
+  await new Promise((resolve) => setTimeout(resolve, 10)); // an unhandled rejection would fail the test
   expect(mode.active).toBe(false);
 });

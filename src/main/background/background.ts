@@ -12,7 +12,7 @@ export type BackgroundOptions = {
   openRemoteDesktops?: () => void;
   openBackgroundTasks?: () => void;
   openHttpCacheSettings?: () => void;
-  /** Path of the picture; without one there is no tray. */
+  /** Path of the icon; without one there is no tray. */
   trayIcon: string;
   platform: Pick<Platform, 'tray' | 'pictures'>;
   autostart: AutostartDeps;
@@ -26,14 +26,14 @@ export type AutostartDeps = {
   exists(path: string): boolean;
   /** The program that starts this browser. */
   execPath: string;
-  /** Arguments that the program needs before our own; empty for an installed program. */
+  /** Arguments that the program needs before ours; empty for an installed program. */
   execArgs: string[];
   linuxAutostartPath: string;
 };
 
 const TRAY_SIZE = 18;
 
-/** Lets the browser go on without a window. There is no tray icon until `activate` is called. */
+/** Keeps the browser running without a window. There is no tray icon until `activate` is called. */
 export class BackgroundMode {
   readonly #options: BackgroundOptions;
   #isOn = false;
@@ -43,7 +43,9 @@ export class BackgroundMode {
     this.#options = options;
   }
 
-  /** Whether the browser may go on without a window. Without an icon in the tray nobody would know that it runs, or could end it. */
+  /**
+   * Whether the browser may keep running without a window. Without a tray icon, users would not know that it runs and could not quit it.
+   */
   get active(): boolean {
     return this.#hasIcon && this.#options.platform.tray.supported;
   }
@@ -55,11 +57,11 @@ export class BackgroundMode {
       (hasIcon) => {
         this.#hasIcon = hasIcon;
       },
-      () => {}, // without a tray the browser ends with its last window
+      () => {}, // without a tray, the browser quits with its last window
     );
   }
 
-  /** Switching it off removes the autostart only; this process stays until it quits. */
+  /** Disabling only removes the autostart entry; this process keeps running until it quits. */
   setEnabled(enabled: boolean): void {
     setAutostart(enabled, this.#options.autostart);
     if (enabled) this.activate();

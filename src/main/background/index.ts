@@ -7,12 +7,12 @@ import { showHttpCacheSettings } from '../settings-windows/index.ts';
 import { type Capability, perShell, type Shell } from '../shell/index.ts';
 import { BackgroundMode, realAutostartDeps } from './background.ts';
 
-/** After signing in to the desktop the panel may come later than this program. */
+/** After a desktop login, the panel may start later than this program. */
 const PANEL_MS = 60_000;
 
 const mode = perShell<BackgroundMode | null>(() => null);
 
-/** Windows that the tray's menu opens. Whoever has one puts it here as it starts. */
+/** Windows that the tray menu opens. Their capabilities register them here at startup. */
 export const trayWindows = perShell(() => ({
   remoteDesktops: async () => {},
   backgroundTasks: async () => {},
@@ -24,7 +24,7 @@ export const background: Capability = {
     const { platform } = shell;
     const opener = (open: () => Promise<void>) => () =>
       void open().catch((error) =>
-        ulog('background', 'a window of the tray did not open', { error: String(error) }, 'warn'),
+        ulog('background', 'could not open a window from the tray', { error: String(error) }, 'warn'),
       );
     const options = {
       openUI: program.open,
@@ -40,7 +40,7 @@ export const background: Capability = {
     if (!shell.argv.includes(BACKGROUND_FLAG)) return;
     const timer = setTimeout(() => {
       if (isBackgroundActive(shell) || platform.windows.all().length > 0) return;
-      ulog('background', 'no tray shows that the browser runs, so it ends');
+      ulog('background', 'quitting, because no tray can show that the browser is running');
       program.quit();
     }, PANEL_MS).unref();
     return () => clearTimeout(timer);
@@ -49,13 +49,13 @@ export const background: Capability = {
 
 export const isBackgroundActive = (shell: Shell): boolean => mode.of(shell)?.active === true;
 
-/** From now on the browser may go on without a window. */
+/** Lets the browser keep running without a window from now on. */
 export const activateBackground = (shell: Shell): void => modeOf(shell).activate();
 
-/** Who needs the browser to start with the user's session. Each of them says so at every start. */
+/** Features that need the browser to start with the user's session. Each registers at every start. */
 const reasons = perShell(() => new Set<'workers' | 'pushes'>());
 
-/** The browser goes on without a window and starts with the user's session, for as long as somebody needs that. */
+/** Keeps the browser running without a window and starts it with the user's session, for as long as any feature needs that. */
 export function setBackgroundEnabled(shell: Shell, enabled: boolean, whose: 'workers' | 'pushes'): void {
   const all = reasons.of(shell);
   if (enabled) all.add(whose);
@@ -64,8 +64,7 @@ export function setBackgroundEnabled(shell: Shell, enabled: boolean, whose: 'wor
 }
 
 /**
- * Lets the browser go on without a window, as in the last run. Does not add it to the programs that start with the session again: the user
- * may have taken it out of that list.
+ * Keeps the browser running without a window, as in the last run. Does not restore the autostart entry, which the user may have removed.
  */
 export function keepBackground(shell: Shell, whose: 'workers' | 'pushes'): void {
   reasons.of(shell).add(whose);

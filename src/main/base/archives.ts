@@ -16,21 +16,21 @@ import { httpStream } from './http.ts';
 export type Archive = {
   url: string;
   size: number;
-  /** How many bytes the unpacked archive takes on the disk. */
+  /** How many bytes the unpacked archive takes up on disk. */
   unpacked: number;
   sha256: string;
 };
 
-/** A failure that trying again soon would not mend. Its message is for the user. */
+/** A failure that an immediate retry would not fix. Its message is shown to the user. */
 export class ArchiveFailure extends Error {}
 
 export type Progress = (received: number, total: number) => void;
 
 const TRIES = 5;
 const AGAIN_MS = 1000;
-/** A connection that brings nothing for so long is dropped, and the rest asked for anew. */
+/** Drop a connection after this long without data and request the rest again. */
 const SILENCE_MS = 30_000;
-/** So much of the disk is left free for everything else. */
+/** Disk space to leave free for everything else. */
 const SPARE_BYTES = 64 * 1024 * 1024;
 
 export const isArchive = ({ url, size, unpacked, sha256 }: Partial<Archive>): boolean =>
@@ -39,8 +39,8 @@ export const isArchive = ({ url, size, unpacked, sha256 }: Partial<Archive>): bo
   /^[0-9a-f]{64}$/.test(String(sha256));
 
 /**
- * Hands the whole archive to `use` and deletes it afterwards. What a lost connection leaves stays in `part` for the next time.
- * `what` names it in messages: "the update".
+ * Passes the complete archive to `use` and deletes it afterwards. A partial download stays in `part` to be resumed later. `what` names the
+ * archive in messages: "the update".
  */
 export async function withArchive(
   archive: Archive,
@@ -59,13 +59,13 @@ export async function withArchive(
     });
   } catch (error) {
     if (!isRefused(error) && !(error instanceof ArchiveFailure)) throw error;
-    rmSync(part, { force: true }); // the part would keep the room that is missing
+    rmSync(part, { force: true }); // the partial file would take up the space that is missing
     throw isRefused(error) ? new ArchiveFailure(refusal(error, folder, what)) : error;
   }
   rmSync(part, { force: true });
 }
 
-/** Unpacks into the folder alone: tar refuses entries that would lie outside of it. */
+/** Unpacks into this folder only: tar refuses entries that would end up outside it. */
 export async function unpack(archive: string, folder: string): Promise<void> {
   const tar = startChild('tar', ['-x', '--no-same-owner', '-C', folder], {
     label: 'unpack',
@@ -83,11 +83,11 @@ export async function unpack(archive: string, folder: string): Promise<void> {
     throw Object.assign(failure, /No space left|quota exceeded/i.test(said) && { code: 'ENOSPC' });
   });
   const feeding = pipeline(createReadStream(archive), createZstdDecompress(), tar.stdin!).catch((error: Error) => {
-    // What follows the archive's end need not be read; and of an early end tar's own words say more.
+    // Data after the archive's end need not be read, and for a premature end, tar's own message is more helpful.
     const isUnread = /^(EPIPE|ERR_STREAM_PREMATURE_CLOSE)$/.test((error as NodeJS.ErrnoException).code ?? '');
     if (!isUnread) throw new Error(`The archive could not be unpacked: ${error.message}`);
   });
-  const results = await Promise.allSettled([ended, feeding]); // both, or tar would still write
+  const results = await Promise.allSettled([ended, feeding]); // both, or tar would keep writing
   for (const result of results) if (result.status === 'rejected') throw result.reason;
 }
 

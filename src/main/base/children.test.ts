@@ -7,7 +7,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { type Child, childrenOf, endChildrenOf, startChild } from './children.ts';
 
-/** A dead process that nobody has collected yet still takes signals, so its state is read. */
+/** Zombie processes still accept signals, so check the state. */
 const alive = (pid: number) => {
   try {
     return !/\) [ZX] /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
@@ -25,12 +25,12 @@ async function numbers(child: Child, count: number): Promise<number[]> {
   return found;
 }
 
-/** It ignores a polite signal, and its jobs have groups of their own, as in a terminal. */
+/** Ignores SIGTERM, and its jobs have process groups of their own, as in a terminal. */
 const STUBBORN = 'trap "" TERM; set -m; sleep 60 & echo $!; (sleep 60 & echo $!; wait) & wait; wait; wait';
 
 const AWAY = 'setsid sleep 60 & echo $!; wait';
 
-test('what a program has started ends with it, also where that has a group of its own and does not listen', async () => {
+test('ending a program ends everything it started, even process groups that ignore signals', async () => {
   const child = startChild('bash', ['-c', STUBBORN], { label: 'stubborn', owner: 'test' });
   const inner = await numbers(child, 2);
   expect([childrenOf('test'), inner.map(alive)]).toEqual([[child], [true, true]]);
@@ -40,14 +40,14 @@ test('what a program has started ends with it, also where that has a group of it
   await expect.poll(() => childrenOf('test')).toEqual([]);
 });
 
-test('one that carries a mark is followed into other sessions', async () => {
+test('marked programs are ended even in other sessions', async () => {
   const child = startChild('bash', ['-c', AWAY], { label: 'away', marked: true });
   const [away] = await numbers(child, 1);
   await child.end();
   expect([alive(child.pid!), alive(away!)]).toEqual([false, false]);
 });
 
-test('what a program leaves behind is still known, and ends when it is told to', async () => {
+test('processes that outlive the program that started them are tracked and can be ended', async () => {
   const child = startChild('sh', ['-c', 'sleep 60 >/dev/null 2>&1 & echo $!'], { label: 'leaves', owner: 'left' });
   const [left] = await numbers(child, 1);
   expect((await child.ended).code).toBe(0);
@@ -56,7 +56,7 @@ test('what a program leaves behind is still known, and ends when it is told to',
   expect(alive(left!)).toBe(false);
 });
 
-test('a slow reader holds the program and gets everything, and a word said in passing is not lost', async () => {
+test('a slow reader pauses the program, and no output is lost', async () => {
   const size = 20_000_000;
   const child = startChild('head', ['-c', String(size), '/dev/zero'], { label: 'much' });
   await delay(200);
@@ -71,7 +71,7 @@ test('a slow reader holds the program and gets everything, and a word said in pa
   expect([String((await quick.stdout!.toArray()).join('')), (await quick.ended).code]).toEqual(['word', 3]);
 });
 
-test('it ends after its time, with its signal, or never begins; and its environment is the one that was given', async () => {
+test('a program can be limited in time, aborted, and given an exact environment', async () => {
   const late = startChild('sleep', ['60'], { label: 'late', limitMs: 50 });
   const owner = new AbortController();
   const owned = startChild('sleep', ['60'], { label: 'owned', signal: owner.signal });
@@ -91,7 +91,7 @@ test('it ends after its time, with its signal, or never begins; and its environm
   expect(await said(true)).toEqual(['A=1']);
 });
 
-test('nothing outlives us when we are killed', async () => {
+test('no child process survives when this process is killed', async () => {
   const children = join(import.meta.dirname, 'children.ts');
   const us = spawn(
     process.execPath,
@@ -116,7 +116,7 @@ test('nothing outlives us when we are killed', async () => {
   await expect.poll(() => pids.filter(alive)).toEqual([]);
 });
 
-test('a shell that is given pipes does not run what the user has for terminals', async () => {
+test("a shell connected to pipes does not run the user's interactive startup files", async () => {
   const home = mkdtempSync(join(tmpdir(), 'quib-shell-'));
   writeFileSync(join(home, '.bashrc'), 'echo hello');
   const { PATH } = process.env;

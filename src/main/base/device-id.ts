@@ -6,15 +6,15 @@ import { quibDir } from './paths.ts';
 const OTHERS = 0o077;
 
 /**
- * The id by which the service knows this device. The first call makes it. When the disk refuses to keep the id, the next call makes
- * another. With `machine`, files that were copied to another machine, or that two systems share, have an id for each.
+ * The service's id for this device, created on the first call. If the disk refuses to store it, the next call creates another. With
+ * `machine`, files copied to another machine or shared by two systems have a separate id for each.
  */
 export function deviceId(file = join(quibDir(), 'device-id'), machine = ''): string {
   const first = machine && kept(`${file}-of`, machine);
   return kept(first === machine ? file : `${file}-${machine}`, randomBytes(16).toString('base64url').slice(0, 21));
 }
 
-/** What the file says. A new one says `text`. */
+/** Returns the file's content. A new file gets `text`. */
 function kept(file: string, text: string): string {
   try {
     const known = readFileSync(file, 'utf8').trim();
@@ -34,7 +34,7 @@ function kept(file: string, text: string): string {
   return text;
 }
 
-/** Names this machine without telling its own id. Empty where the system has none. */
+/** Identifies this machine without revealing its own id. Empty if the system has none. */
 export function thisMachine(): string {
   try {
     const id = readFileSync('/etc/machine-id', 'utf8').trim();
@@ -44,7 +44,7 @@ export function thisMachine(): string {
   }
 }
 
-/** Older versions let every user of the machine read it. */
+/** Older versions made it readable by all users. */
 function hide(file: string): void {
   try {
     if (statSync(file).mode & OTHERS) chmodSync(file, 0o600);

@@ -21,9 +21,9 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 const list = (value: unknown) => (Array.isArray(value) ? value : null);
 
 test.each([
-  ['half a file', '[1, 2'],
-  ['another shape', '{"a": 1}'],
-])('%s reads as nothing and survives the next write', (_, content) => {
+  ['an incomplete file', '[1, 2'],
+  ['a file with another structure', '{"a": 1}'],
+])('%s counts as missing, and is kept aside by the next write', (_, content) => {
   const file = join(folder, 'store.json');
   writeFileSync(file, content);
   expect(readJson(file, list)).toBeNull();
@@ -31,18 +31,18 @@ test.each([
   expect(readJson(file, list)).toEqual([3]);
   const aside = readdirSync(folder).filter((name) => name.startsWith('store.json.damaged-'));
   expect(aside.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([content]);
-  writeJsonAtomic(file, [4]); // a sound file is not set aside
+  writeJsonAtomic(file, [4]); // an intact file is not set aside
   expect(readdirSync(folder)).toHaveLength(2);
 });
 
-test('a secret file is the user’s alone, also when it replaces an open one', () => {
+test('a secret file is readable only by the user, even if it replaces a less restricted one', () => {
   const file = join(folder, 'deep/er/secret.json');
   writeJsonAtomic(file, 1);
   writeJsonAtomic(file, 2, { secret: true });
   expect(statSync(file).mode & 0o777).toBe(0o600);
 });
 
-test('a busy file is written once with the newest state, and a flush wins over a write under way', async () => {
+test('frequent changes are saved in one write, and a flush overrides a write in progress', async () => {
   const file = join(folder, 'busy.json');
   let state = 0;
   const writer = createFileWriter(file, () => [state], { delayMs: 5 });
@@ -54,15 +54,15 @@ test('a busy file is written once with the newest state, and a flush wins over a
   writer.schedule();
   flushFileWriters();
   expect(readJson(file, list)).toEqual([9]);
-  await expect.poll(() => readdirSync(folder)).toEqual(['busy.json']); // the overtaken write has given up
+  await expect.poll(() => readdirSync(folder)).toEqual(['busy.json']); // the superseded write has given up
   expect(readJson(file, list)).toEqual([9]);
 });
 
-test('what the disk refuses is still read, and saved as soon as it is taken; the user hears of it once', async () => {
+test('data that cannot be written stays readable and is saved once possible, and the user is told once', async () => {
   const heard: (FileTrouble | null)[] = [];
   onFileTrouble((trouble) => heard.push(trouble));
   const place = join(folder, 'place');
-  writeFileSync(place, ''); // no folder can be here
+  writeFileSync(place, ''); // a file where the folder should be
   const [own, busy] = ['own.json', 'busy.json'].map((name) => join(place, name)) as [string, string];
   writeJsonAtomic(own, [1]);
   writeJsonAtomic(own, [2]);
@@ -79,7 +79,7 @@ test('what the disk refuses is still read, and saved as soon as it is taken; the
   expect(heard.slice(1)).toEqual([null]);
 });
 
-test('what a killed process was just writing goes, in every folder', async () => {
+test('temporary files of killed processes are removed from every folder', async () => {
   const kept = ['store.json', `store.json.${process.pid}-1.tmp`, 'mine.tmp'];
   mkdirSync(join(folder, 'accounts/a-1'), { recursive: true });
   for (const name of [...kept, 'store.json.1-7.tmp', 'accounts/a-1/dock.json.1-8.tmp'])

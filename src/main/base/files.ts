@@ -2,26 +2,26 @@
  * The one way to read and write our own files. Nothing is half written, nothing unreadable is thrown away, and nothing is lost because
  * the disk is full or fails: what the disk does not accept stays in memory, is read from there, and is written again until it succeeds.
  */
-import { mkdirSync, promises, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'; // "node:fs/promises" would load at once
+import { mkdirSync, promises, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'; // "node:fs/promises" would load immediately
 import { dirname, join, resolve, sep } from 'node:path';
 
 export type WriteOptions = {
-  /** Readable by the user alone (mode 0600). */
+  /** Readable only by the user (mode 0600). */
   secret?: boolean;
-  /** For what nobody can make again: on the disk before the old file goes, so that a power cut leaves one of the two. */
+  /** For irreplaceable data: flushed to disk before the old file is replaced, so that a power failure leaves one of the two. */
   precious?: boolean;
-  /** Spaces of indentation; none writes one line. */
+  /** Spaces of indentation; omit to write a single line. */
   indent?: number;
 };
 
 export type FileWriter = {
-  /** Writes the snapshot of that time once `delayMs` has passed since the first call. */
+  /** Writes a snapshot `delayMs` after the first call, taken at that time. */
   schedule(): void;
-  /** Writes now what is still waiting. */
+  /** Writes pending data now. */
   flush(): void;
-  /** Writes what is still waiting, and nothing after that. */
+  /** Writes pending data, and nothing after that. */
   close(): void;
-  /** Drops what is still waiting; later calls of `schedule` do nothing. */
+  /** Drops pending data; later calls of `schedule` do nothing. */
   cancel(): void;
 };
 
@@ -29,14 +29,14 @@ type Content = string | Uint8Array;
 type Unsaved = { content: Content; options: WriteOptions };
 
 /**
- * The file's content as `read` understands it. Null when the file is missing, and when it is damaged: not readable, no
- * JSON, or `read` throws or answers null. A damaged file is moved aside before the first write over it.
+ * The file's content as parsed by `read`. Null if the file is missing or damaged: unreadable, invalid JSON, or `read` throws or returns
+ * null. A damaged file is moved aside before it is first overwritten.
  */
 export function readJson<T>(file: string, read: (value: unknown) => T | null): T | null {
   return readBytes(file, (content) => read(JSON.parse(content.toString())));
 }
 
-/** Like `readJson`, for a file that is no JSON, such as a sealed one. */
+/** Like `readJson`, for files that are not JSON, such as encrypted ones. */
 export function readBytes<T>(file: string, read: (content: Buffer) => T | null): T | null {
   const path = resolve(file);
   let content: Buffer;
@@ -65,7 +65,7 @@ export function isDamaged(file: string): boolean {
   return damaged.has(resolve(file));
 }
 
-/** For a reader that repairs parts of a file: keeps the original before the repaired one is written. */
+/** For readers that repair parts of a file: keeps the original before the repaired version is written. */
 export function markDamaged(file: string): void {
   damaged.add(resolve(file));
 }
@@ -84,7 +84,7 @@ export function writeFileAtomic(file: string, content: Content, options: WriteOp
   }
 }
 
-/** Writes what may be lost, such as a preview: in the background, and only once. Rejects when the disk refuses it. */
+/** Writes data that may be lost, such as a preview: in the background, and without retries. Rejects if the disk refuses it. */
 export async function replaceFile(file: string, content: Content, options: WriteOptions = {}): Promise<void> {
   await replace(resolve(file), content, options);
 }
@@ -93,8 +93,8 @@ const MORE_MS_PER_CHARACTER = 2 / 1000;
 const LONGEST_MORE_MS = 4000;
 
 /**
- * A writer for a file that changes often. `snapshot` is called when it is time to write, and nobody waits for the disk. A long file is
- * written less often, since making its text holds everything else up.
+ * A writer for a file that changes often. `snapshot` is called when it is time to write, and nothing waits for the disk. Long files are
+ * written less often, since serializing them blocks everything else.
  */
 export function createFileWriter(
   file: string,
@@ -134,7 +134,7 @@ export function createFileWriter(
       if (!isWaiting || cancelled) return;
       if (timer) clearTimeout(timer);
       timer = null;
-      generation++; // a write under way must not replace this newer one
+      generation++; // a write in flight must not replace this newer one
       isWaiting = false;
       writeJsonAtomic(path, snapshot(), options);
     },
@@ -157,19 +157,19 @@ export function createFileWriter(
   return writer;
 }
 
-/** At quit: whatever still waits is written at once. False when the disk did not take everything. */
+/** At quit: writes all pending data now. False if the disk did not accept everything. */
 export function flushFileWriters(): boolean {
   for (const writer of writers) {
     try {
       writer.flush();
     } catch (error) {
-      console.error('[files] not saved at quit:', error); // the others are, all the same
+      console.error('[files] not saved at quit:', error); // the others are still saved
     }
   }
   return offerAgain();
 }
 
-/** Drops all unsaved content for a deleted folder or file: writing it later would bring the file back. */
+/** Drops all pending data for a deleted folder or file: writing it later would recreate the file. */
 export function forgetFilesIn(place: string): void {
   const gone = resolve(place);
   for (const path of unsaved.keys()) if (path === gone || path.startsWith(gone + sep)) taken(path);
@@ -177,13 +177,13 @@ export function forgetFilesIn(place: string): void {
 
 export type FileTrouble = { file: string; isFull: boolean; error: unknown };
 
-/** The listener is called when the disk begins to refuse files (at once when it does already), and with null when it has taken them all. */
+/** Calls the listener when the disk starts refusing files (immediately if it already does), and with null once it has accepted them all. */
 export function onFileTrouble(listener: (trouble: FileTrouble | null) => void): void {
   listeners.add(listener);
   if (trouble) listener(trouble);
 }
 
-/** Removes the half-written files of processes that were killed. Only for a folder that holds nothing but our files. */
+/** Removes half-written files of killed processes. Only for folders that contain nothing but our files. */
 export async function removeLeftovers(folder: string, { except = [] as string[] } = {}): Promise<void> {
   for (const entry of await promises.readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name);
@@ -253,7 +253,7 @@ function replaceSync(path: string, content: Content, options: WriteOptions): voi
   }
 }
 
-/** False when the content was no longer wanted once it was written. */
+/** False if the content was outdated by the time it was written. */
 async function replace(path: string, content: Content, options: WriteOptions, isWanted = () => true): Promise<boolean> {
   const temporary = temporaryName(path);
   try {
@@ -276,7 +276,7 @@ function moveInto(path: string, temporary: string): void {
   renameSync(temporary, path);
 }
 
-/** Keeps a damaged file beside the new one, as "<name>.damaged-<time>". */
+/** Keeps a damaged file next to the new one, as "<name>.damaged-<time>". */
 function setAside(path: string): void {
   try {
     renameSync(path, `${path}.damaged-${Date.now()}`);

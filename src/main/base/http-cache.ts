@@ -24,14 +24,14 @@ export function readMaxHttpCacheMb(file: string): number {
   return normalizeMaxHttpCacheMb(stored?.maxCacheSizeMb);
 }
 
-/** Answers what was made of the value. Rejects when the disk does not take it: whoever asked is there to be told. */
+/** Returns the normalized value. Rejects if the disk refuses it, so that the user can be told. */
 export async function writeMaxHttpCacheMb(file: string, value: unknown): Promise<number> {
   const settings: HttpCacheSettings = { version: 1, maxCacheSizeMb: normalizeMaxHttpCacheMb(value) };
   await replaceFile(file, JSON.stringify(settings, null, 2));
   return settings.maxCacheSizeMb;
 }
 
-/** Bytes, as the engine's switch wants them. One byte more than this, and it ignores the switch (seen in 156). */
+/** Bytes, as the engine's switch expects. It ignores anything even one byte larger (seen in 156). */
 export const diskCacheSizeSwitchValue = (megabytes: number): string =>
   String(Math.min(megabytes * 1048576, 2 ** 31 - 1));
 

@@ -33,7 +33,7 @@ afterAll(() => {
   server.close();
 });
 
-test('a token goes to the address it was meant for and to no other', async () => {
+test('a token is sent only to the requested address, never to a redirect target', async () => {
   expect((await postJson('https://site.test/api', { input: 1 }, { token: 'secret' })).json()).toEqual({ result: 1 });
   expect((await http('https://site.test/away', { token: 'secret' })).status).toBe(302);
   expect((await http('https://site.test/away')).url).toBe('https://other.site.test/there');
@@ -46,14 +46,14 @@ test('a token goes to the address it was meant for and to no other', async () =>
 });
 
 test.each([
-  ['an endless answer', '/big', { maxBytes: 1000 }, /larger/],
-  ['a server that never ends', '/slow', { timeoutMs: 100 }, /timeout|aborted/i],
-  ['a redirect to an open line', '/down', {}, /insecure/],
+  ['a response that is too large', '/big', { maxBytes: 1000 }, /larger/],
+  ['a server that is too slow', '/slow', { timeoutMs: 100 }, /timeout|aborted/i],
+  ['a redirect to plain HTTP', '/down', {}, /insecure/],
 ])('%s is refused', async (_, path, options, reason) => {
   await expect(http(`https://site.test${path}`, options)).rejects.toThrow(reason);
 });
 
-test('local names do not weaken the check of others', async () => {
+test('trusting local hostnames does not weaken certificate checks for other hosts', async () => {
   const plain = createPlain().listen(0, '127.0.0.1');
   await new Promise((resolve) => plain.once('listening', resolve));
   await expect(http(`https://127.0.0.1:${(server.address() as AddressInfo).port}/`)).rejects.toThrow(/certificate/i);

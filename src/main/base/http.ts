@@ -11,13 +11,13 @@ export type HttpRequest = {
   method?: string;
   headers?: Record<string, string>;
   body?: string | Uint8Array;
-  /** Sent as "Authorization: Bearer …". A redirect is never followed with it. */
+  /** Sent as "Authorization: Bearer …". Redirects are never followed with it. */
   token?: string | null;
   timeoutMs?: number;
   maxBytes?: number;
   maxRedirects?: number;
   signal?: AbortSignal;
-  /** For an address that a stranger named: which addresses may lie on this machine or its network. Left out: all. */
+  /** For addresses from untrusted sources: which of them may be on this machine or its network. Omitted: all. */
   mayBeNear?: (url: URL) => boolean;
 };
 
@@ -31,26 +31,26 @@ export type HttpReply = {
   json(): unknown;
 };
 
-/** An answer that is longer than the caller takes. */
+/** The response is longer than the caller accepts. */
 export class TooLarge extends Error {}
 
-/** Names of the local service and of test sites. The engine gets the same list. */
+/** Host names of the local service and of test sites. The engine gets the same list. */
 export function setLocalHosts(next: LocalHost[]): void {
   localHosts = next;
   agent?.destroy();
   agent = null;
 }
 
-/** For a program of ours that makes requests itself. */
+/** For our own programs that make requests themselves. */
 export const knownLocalHosts = (): readonly LocalHost[] => localHosts;
 
-/** Where a connection to this name really goes. For sockets that are not made by `http` below, such as web sockets. */
+/** Where a connection to this name really goes. For sockets that `http` below does not create, such as web sockets. */
 export function localHost(hostname: string): LocalHost | null {
   const name = hostname.toLowerCase();
   return localHosts.find((host) => name === host.name || name.endsWith(`.${host.name}`)) ?? null;
 }
 
-/** Options that make any Node TLS client reach a local name and trust its certificate, and nothing else. */
+/** Options that make any Node TLS client connect to a local name and trust its certificate, and nothing else. */
 export function connectionOptions(
   hostname: string,
   port: number,
@@ -60,14 +60,14 @@ export function connectionOptions(
   return { host: local.address, port: port === 443 ? local.port : port, servername: hostname, ca: [local.ca] };
 }
 
-/** Resolves with any status; rejects on a network failure, the time limit, an abort, or a body beyond `maxBytes`. */
+/** Resolves with any status; rejects on a network failure, a timeout, an abort, or a body larger than `maxBytes`. */
 export async function http(address: string, options: HttpRequest = {}): Promise<HttpReply> {
   const limit = AbortSignal.timeout(options.timeoutMs ?? 15_000);
   const signal = options.signal ? AbortSignal.any([options.signal, limit]) : limit;
   return follow(address, options, (url, asked) => once(url, asked, signal));
 }
 
-/** For what is too large to hold: resolves with the head, and the caller reads the body and ends it. There is no time limit. */
+/** For bodies too large for memory: resolves with the headers, and the caller reads the body and closes it. There is no timeout. */
 export async function httpStream(
   address: string,
   options: Omit<HttpRequest, 'timeoutMs' | 'maxBytes'> & { signal: AbortSignal },
@@ -80,7 +80,7 @@ export async function httpStream(
   });
 }
 
-/** The service's own form: JSON posted as {input}, answered as {result}. */
+/** The service's own format: JSON posted as {input}, answered as {result}. */
 export function postJson(
   address: string,
   input: unknown,
@@ -94,7 +94,7 @@ export function postJson(
   });
 }
 
-/** The agent that finds the way to this host. For TLS connections that are not made by `http` above, such as web sockets. */
+/** The agent for connections to this host. For TLS connections that `http` above does not create, such as web sockets. */
 export const agentFor = (host: string): Agent =>
   localHost(host)
     ? (agent ??= new LocalAgent({ keepAlive: true, maxSockets: 16 }))
@@ -102,11 +102,11 @@ export const agentFor = (host: string): Agent =>
 
 let localHosts: LocalHost[] = [];
 let agent: Agent | null = null;
-/** Follows the proxy that the environment names. */
+/** Uses the proxy from the environment. */
 let outside: Agent | null = null;
 /**
- * Agents for requests that may not reach this machine or its network. They share no connections with the other agents, whose connections
- * may lead there.
+ * Agents for requests that must not reach this machine or its network. They share no connections with the other agents, which may be
+ * connected there.
  */
 let far: { plain: PlainAgent; secure: Agent } | null = null;
 
@@ -177,7 +177,7 @@ function once(url: URL, options: HttpRequest, signal: AbortSignal): Promise<Http
       let size = 0;
       const limit = (bytes: number) => {
         if (bytes <= maxBytes) return;
-        reject(new TooLarge(`The answer is larger than ${maxBytes} bytes.`));
+        reject(new TooLarge(`The response is larger than ${maxBytes} bytes.`));
         request.destroy();
       };
       limit(Number(response.headers['content-length'] ?? 0));
@@ -187,7 +187,7 @@ function once(url: URL, options: HttpRequest, signal: AbortSignal): Promise<Http
         limit(size);
       });
       response.on('error', fail);
-      response.on('aborted', () => fail(new Error('The connection was closed before the answer was complete.')));
+      response.on('aborted', () => fail(new Error('The connection was closed before the response was complete.')));
       response.on('end', () => {
         const content = Buffer.concat(chunks);
         const status = response.statusCode ?? 0;

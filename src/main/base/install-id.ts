@@ -4,7 +4,7 @@ import { quibDir } from './paths.ts';
 
 let installId: string | null = null;
 
-/** A random number of this installation, kept across runs. */
+/** A random number for this installation, kept across runs. */
 export function getInstallId(): string {
   const known = currentInstallId();
   if (known) return known;

@@ -7,7 +7,7 @@ import { sessionAddress } from '../../platform/desktop/bus-address.ts';
 import { createNotifications } from '../../platform/desktop/notifications.ts';
 import { appName } from './paths.ts';
 
-/** Never rejects. `detail` is for standard error alone. */
+/** Never rejects. `detail` goes to standard error only. */
 export async function lastWords(message: string, detail = message): Promise<void> {
   process.stderr.write(`${detail}\n`);
   if (process.stderr.isTTY) return;

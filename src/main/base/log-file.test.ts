@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-test('however much two processes say, a log stays within its size and keeps what was said last', () => {
+test('a log shared by two processes stays within its size limit and keeps the latest lines', () => {
   const [one, other] = [new LogFile(folder, 'vantle', 1000), new LogFile(folder, 'vantle', 1000)];
   for (let line = 0; line < 500; line++) (line % 2 ? one : other).write(`line ${line}\n`);
   const files = readdirSync(folder).map((name) => join(folder, name));
@@ -20,7 +20,7 @@ test('however much two processes say, a log stays within its size and keeps what
   for (const log of [one, other]) log.close();
 });
 
-test('logs of long past days go, and nothing else does', () => {
+test('only expired log files are deleted', () => {
   const old = new Date(Date.now() - 20 * 24 * 3_600_000);
   for (const name of ['vantle-2026-01-01.log', 'renderer-2026-01-01.log.1', 'notes.txt', 'vantle-2026-01-02.log']) {
     writeFileSync(join(folder, name), '');

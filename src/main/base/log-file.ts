@@ -16,16 +16,16 @@ import { join } from 'node:path';
 const MOST_BYTES = 20_000_000;
 const MOST_DAYS = 14;
 const DAY_MS = 24 * 3_600_000;
-/** Logs are named by their day in UTC, as "vantle-2027-01-31.log" and "vantle-2027-01-31.log.1". */
+/** Log files are named by UTC date: "vantle-2027-01-31.log" and "vantle-2027-01-31.log.1". */
 const DATED = /-\d{4}-\d\d-\d\d\.log(?:\.1)?$/;
 
-/** A log that grows up to a size. Then "<file>.1" takes its content, and the log begins anew. Several processes may write the same log. */
+/** A log with a size limit. When full, it moves to "<file>.1" and starts over. Several processes may write to the same log. */
 export class LogFile {
   readonly path: string;
   readonly #mostBytes: number;
   #file: number;
 
-  /** Throws when the folder takes no file of ours. */
+  /** Throws if the folder is not writable. */
   constructor(folder: string, name: string, mostBytes = MOST_BYTES) {
     mkdirSync(folder, { recursive: true });
     this.path = join(folder, `${name}-${new Date().toISOString().slice(0, 10)}.log`);
@@ -33,7 +33,7 @@ export class LogFile {
     this.#file = open(this.path);
   }
 
-  /** Never throws: a full disk must not stop anybody's work. */
+  /** Never throws: a full disk must not interrupt anyone's work. */
   write(text: string): void {
     try {
       const { size, ino } = fstatSync(this.#file);
@@ -47,7 +47,7 @@ export class LogFile {
   }
 
   #beginAnew(own: number): void {
-    // Another process may have moved this file away already.
+    // Another process may already have moved this file.
     if (statSync(this.path, { throwIfNoEntry: false })?.ino === own) renameSync(this.path, `${this.path}.1`);
     const next = open(this.path);
     closeSync(this.#file);
@@ -55,7 +55,7 @@ export class LogFile {
   }
 }
 
-/** Removes the logs of days long past. */
+/** Removes logs older than `MOST_DAYS`. */
 export function removeOldLogs(folder: string, now = Date.now()): void {
   for (const name of readdirSync(folder)) {
     const file = join(folder, name);
@@ -65,7 +65,7 @@ export function removeOldLogs(folder: string, now = Date.now()): void {
   }
 }
 
-/** Empties the logs of all days. Whoever writes one goes on in the same file. */
+/** Empties the logs of all days. Processes that write to one keep using the same file. */
 export function emptyLogs(folder: string): void {
   for (const name of readdirSync(folder).filter((one) => DATED.test(one)))
     try {

@@ -20,17 +20,17 @@ const NETWORKS_V6: typeof NETWORKS = [
   ['fe80::', 9],
   ['ff00::', 8],
 ];
-/** Behind these an old address may stand in a new one. */
+/** IPv6 prefix for embedded IPv4 addresses. */
 const WRAPPED = '64:ff9b::';
 
 let near: BlockList | null = null;
 
 export class NearAddress extends Error {
   override name = 'NearAddress';
-  override message = 'Refused an address on this computer or its network that came from a page elsewhere.';
+  override message = 'Refused an address on this computer or its network for a page from outside.';
 }
 
-/** Whether an IP address lies on this machine or in its network. */
+/** Whether an IP address is on this machine or its network. */
 export function isNear(address: string): boolean {
   if (!near) {
     near = new BlockList();
@@ -43,15 +43,15 @@ export function isNear(address: string): boolean {
   return near.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4');
 }
 
-/** For a host as addresses write it: refuses an IP address at once, and otherwise looks the name up for the connection itself. */
+/** For a host as written in URLs: refuses a near IP address at once, and otherwise checks the name when the connection looks it up. */
 export function farLookup(host: string): LookupFunction {
   const refused = () => new NearAddress();
   const address = host.replace(/^\[|\]$/g, '');
-  // A proxy looks names up by itself and may know more names of this network than we do. Names that can never be outside are refused here.
+  // A proxy resolves names itself and may know more names on this network than we do. Names that can never be outside are refused here.
   if (isIP(address) ? isNear(address) : /^[^.]+\.?$|\.localhost\.?$/.test(host)) throw refused();
   return (name, options, done) =>
     lookup(name, { ...options, all: true }, (error, found) => {
-      // A lookup of any other name than the host's is for the proxy itself, which may be near.
+      // A lookup of any other name is for the proxy itself, which may be near.
       const far = error || name !== host ? found : found.filter(({ address }) => !isNear(address));
       const [first] = far ?? [];
       if (!first) done(error ?? refused(), '');

@@ -3,7 +3,7 @@ import { createServer, type AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
 import { isOwnPort } from './own-port.ts';
 
-test.each(['127.0.0.1', '::1'])('a port of %s is ours while a program of ours listens there', async (address) => {
+test.each(['127.0.0.1', '::1'])('a port on %s counts as ours only while our process listens on it', async (address) => {
   const server = createServer().listen(0, address);
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;

@@ -22,7 +22,7 @@ afterAll(() => {
   server.close();
 });
 
-test('a page from outside gets nothing from this machine, by whatever name; a site here gets its own, and no more', async () => {
+test('external pages cannot reach this computer under any name, and local sites only their own server', async () => {
   const ask = (host: string, path = '/', page = 'https://example.com/') =>
     httpForPage(`http://${host}:${port}${path}`, page, trust, {}).then(
       (reply) => reply.text(),
@@ -46,4 +46,4 @@ test.each([
   ['64:ff9b::a01:203', true],
   ['64:ff9b::808:808', false],
   ['2606:4700::1111', false],
-])('%s is near: %s', (address, isSo) => expect(isNear(address)).toBe(isSo));
+])('%s is local: %s', (address, isSo) => expect(isNear(address)).toBe(isSo));

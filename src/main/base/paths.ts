@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { userFolder } from '../../platform/desktop/user-folders.ts';
 
-/** The folder that holds package.json, `src` and `dist`. */
+/** The folder that contains package.json, `src`, and `dist`. */
 export const appRoot = (): string => resolve(import.meta.dirname, '../../..');
 
 /** The folder with all versions of an installed copy; null for a program that runs from elsewhere, such as a work tree. */
@@ -14,7 +14,7 @@ export function installedIn(): string | null {
   return basename(versions) === 'versions' && existsSync(join(home, 'quib-vantle')) ? home : null;
 }
 
-/** The command that starts this browser again, also after an update; its own arguments come after. */
+/** The command that starts this browser again, even after an update; append your own arguments. */
 export function launcher(): { program: string; args: string[] } {
   const home = installedIn();
   return home
@@ -22,7 +22,7 @@ export function launcher(): { program: string; args: string[] } {
     : { program: process.execPath, args: [join(appRoot(), 'src/main/app/main.mjs')] };
 }
 
-/** The program's picture, where it also is after an update. */
+/** Path of the program's icon that stays valid after an update. */
 export function iconPath(): string {
   const home = installedIn();
   return join(home ? join(home, 'current') : appRoot(), 'dist/chrome/icon.png');
@@ -30,7 +30,7 @@ export function iconPath(): string {
 
 export const homePath = (): string => process.env.QUIB_HOME || homedir();
 
-/** Settings, stores and the engine's profile of this user. */
+/** This user's settings, stores, and engine profile. */
 export function userDataPath(): string {
   if (process.env.QUIB_USER_DATA) return resolve(process.env.QUIB_USER_DATA);
   const home = homePath();
@@ -40,14 +40,14 @@ export function userDataPath(): string {
   return join(process.env.XDG_CONFIG_HOME || join(home, '.config'), name);
 }
 
-/** What belongs to the user rather than to one installation: logs, the install id, tools, keys. */
+/** Data that belongs to the user rather than to one installation: logs, the install id, tools, keys. */
 export const quibDir = (): string => join(homePath(), '.quib-vantle');
 
 export const logsPath = (): string => join(quibDir(), 'logs');
 
 export const downloadsPath = (): string => process.env.QUIB_DOWNLOADS || userFolder('Downloads', homePath());
 
-/** Whether the path lies in the folder. The folder itself counts too. */
+/** Whether the path is in the folder. The folder itself counts too. */
 export const isInside = (folder: string, path: string): boolean =>
   path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 
@@ -61,7 +61,7 @@ function packageFacts(): Package {
   return facts;
 }
 
-/** The packager writes `"packaged": true` into package.json; the environment cannot change it. */
+/** The packager writes `"packaged": true` into package.json; the environment cannot override it. */
 export const isPackaged = (): boolean => packageFacts().packaged;
 export const appVersion = (): string => packageFacts().version;
 export const appName = (): string => (isPackaged() ? 'Quib Vantle' : 'Quib Vantle Dev');

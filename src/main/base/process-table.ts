@@ -3,18 +3,16 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { setImmediate as turn } from 'node:timers/promises';
 import { RUN_MARK } from './watchdog.ts';
 
-/** `mark` is the `RUN_MARK` that the program got from whoever started it; "" for programs without one and for those of other users. */
+/** `mark` is the `RUN_MARK` that the program was started with; "" for programs without one and for those of other users. */
 export type RunningProgram = { pid: number; group: number; session: number; mark: string };
 
-/** A look at hundreds of programs takes some 10 ms. After this long it lets keys and clicks go first. */
+/** Scanning hundreds of processes takes some 10 ms. Yield to keyboard and mouse input after this long. */
 const SLICE_MS = 1;
 
 let last: Promise<unknown> = Promise.resolve();
 let next: Promise<RunningProgram[]> | null = null;
 
-/**
- * Lists the running programs. One look serves everybody who asks before it begins. Dead programs that nobody has collected do not count.
- */
+/** Lists the running programs. Callers that ask before a scan begins share it. Zombie processes are left out. */
 export function runningPrograms(): Promise<RunningProgram[]> {
   if (!next) {
     next = last.then(() => {
@@ -49,7 +47,7 @@ function markOf(pid: string): string {
   return start < 0 ? '' : all.slice(start + RUN_MARK.length + 2, all.indexOf('\0', start + 1));
 }
 
-/** The content of the file, or "" when its program has ended or belongs to another user. */
+/** The file's content, or "" if its program has exited or belongs to another user. */
 function read(file: string): string {
   try {
     return readFileSync(file, 'latin1');

@@ -11,11 +11,11 @@ export class CommandRateLimiter {
     this.#now = now;
   }
 
-  /** Answers null when the call may pass, and counts it. Refused calls do not lengthen the wait. */
+  /** Returns null if the call is allowed, and counts it. Refused calls do not extend the wait. */
   refuse(command: string, perMinute: number | undefined): RateLimited | null {
     if (perMinute === undefined) return null;
     const now = this.#now();
-    // The clock may have been set back meanwhile.
+    // The clock may have been set back in the meantime.
     const recent = (this.#accepted.get(command) ?? []).filter((time) => Math.abs(now - time) < MINUTE_MS);
     this.#accepted.set(command, recent);
     if (recent.length >= perMinute) return { ok: false, reason: 'rate-limited', limit: perMinute, windowMs: MINUTE_MS };

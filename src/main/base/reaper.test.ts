@@ -8,7 +8,7 @@ afterEach(() => {
   for (const child of started.splice(0)) if (child.pid && alive(child.pid)) process.kill(child.pid, 'SIGKILL');
 });
 
-/** A dead process that nobody has collected yet still takes signals, so its state is read. */
+/** Zombie processes still accept signals, so check the state. */
 const alive = (pid: number) => {
   try {
     return !/\) [ZX] /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
@@ -17,7 +17,7 @@ const alive = (pid: number) => {
   }
 };
 
-/** A shell that ignores SIGTERM, with a child of its own in the same process group; resolves with both ids. */
+/** A shell that ignores SIGTERM, with a child in the same process group. Resolves with both ids. */
 async function stubborn(): Promise<{ leader: ChildProcess; inner: number }> {
   const leader = spawn('sh', ['-c', 'trap "" TERM; sleep 60 & echo $!; wait; wait'], {
     detached: true,
@@ -28,7 +28,7 @@ async function stubborn(): Promise<{ leader: ChildProcess; inner: number }> {
   return { leader, inner };
 }
 
-test('children get a grace, then the whole group of a stubborn one is killed', async () => {
+test('children get time to exit, then the whole process group is killed', async () => {
   const { leader, inner } = await stubborn();
   const reaper = new ProcessReaper();
   const signals: string[] = [];
@@ -60,7 +60,7 @@ test('children get a grace, then the whole group of a stubborn one is killed', a
   expect(reaper.isDone()).toBe(true);
 });
 
-test('a quit waits for the last child and teardown, and no longer', async () => {
+test('quitting waits for the last child and teardown task, and no longer', async () => {
   const reaper = new ProcessReaper();
   const ended = reaper.register({ label: 'child', detached: false, kill: () => setTimeout(ended, 60) });
   reaper.onSweep(() => new Promise((resolve) => setTimeout(resolve, 90)));

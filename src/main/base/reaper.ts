@@ -2,10 +2,10 @@
 import { spawnSync } from 'node:child_process';
 
 export type ReaperEntry = {
-  /** Who registered it: "gated:<command>", "pty:<id>", "task:<id>". */
+  /** Identifies the owner: "gated:<command>", "pty:<id>", "task:<id>". */
   label: string;
   pid?: number;
-  /** The child leads its own process group; the forced kill goes to the whole group. */
+  /** The child leads its own process group, and SIGKILL goes to the whole group. */
   detached: boolean;
   kill(signal: NodeJS.Signals): void;
 };
@@ -41,7 +41,7 @@ export class ProcessReaper {
     return () => void this.#entries.delete(number);
   }
 
-  /** For teardowns without a process id; started during the grace. */
+  /** For cleanup without a process id; runs during the grace period. */
   onSweep(teardown: () => unknown): void {
     this.#sweeps.push(teardown);
   }
@@ -55,8 +55,8 @@ export class ProcessReaper {
   }
 
   /**
-   * Asks every child to end, then ends what is left after the grace. A second call joins the first. With `early` the grace
-   * ends with the last child and teardown, so that nobody waits for nothing.
+   * Asks every child to end, then kills what is left after the grace period. A second call joins the first. With `early`, the grace period
+   * ends as soon as all children and cleanups have finished.
    */
   killAll(first: NodeJS.Signals = 'SIGTERM', graceMs: number = GRACE_MS, { early = false } = {}): Promise<void> {
     if (this.#killing) return this.#killing;

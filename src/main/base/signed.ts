@@ -3,7 +3,7 @@ import { verify } from 'node:crypto';
 
 export type NotSigned = 'invalid-envelope' | 'invalid-signature';
 
-/** The bytes that were signed, or the reason why they may not be read. */
+/** The signed bytes, or the reason why they are rejected. */
 export function openSigned(envelope: unknown, publicKey: string): Buffer | NotSigned {
   const { version, payload, signature } = (envelope ?? {}) as Record<string, unknown>;
   if (version !== 1 || typeof payload !== 'string' || typeof signature !== 'string') return 'invalid-envelope';

@@ -42,7 +42,7 @@ afterAll(() => {
   server.close();
 });
 
-test('errors and warnings reach the service in one batch, without noise and without what must stay here', async () => {
+test('errors and warnings are sent in one batch, without noise or private data', async () => {
   const problem = new Error('broken');
   console.warn('while opening https://ann:pw@a.test/x?token=1', problem);
   console.error('while asking a page', new PageGone('The page is gone.'));
@@ -69,7 +69,7 @@ test('errors and warnings reach the service in one batch, without noise and with
   expect(recentLogs(4).map(({ message }) => message.length)).toEqual([warning!.message.length, 8000, 10, 9]);
 });
 
-test('an update outcome says from where to where', () => {
+test('an update report names the old and new versions', () => {
   const report = {
     outcome: 'failed',
     reason: 'no space',

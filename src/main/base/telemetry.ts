@@ -33,7 +33,7 @@ const FLUSH_TIMEOUT_MS = 5000;
 const FLUSH_INTERVAL_MS = 10_000;
 const MAX_MESSAGE = 8000;
 
-/** Runs once. Until `connectTelemetry` names the service, entries wait in the buffer. */
+/** Later calls do nothing. Entries are buffered until `connectTelemetry` names the service. */
 export function installErrorTelemetry(): void {
   if (installed) return;
   installed = true;
@@ -47,7 +47,7 @@ export function installErrorTelemetry(): void {
       capture(level, 'console', args);
     };
   }
-  // Whoever read our output may be gone. Unheard, that error would be reported to the same output, for ever.
+  // The reader of our output may be gone. If unhandled, that error would be reported to the same output, endlessly.
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   process.on('uncaughtException', (error) => report('uncaughtException', error));
   process.on('unhandledRejection', (reason) => report('unhandledRejection', reason));
@@ -65,7 +65,7 @@ export async function flushErrorTelemetry(): Promise<void> {
   buffer = [];
   try {
     const token = await target.readToken().catch(() => '');
-    const { postJson } = await import('./http.ts'); // heavy, and the engine waits for this file to be loaded
+    const { postJson } = await import('./http.ts'); // slow to load, and the engine waits for this file
     await postJson(
       `${target.serviceOrigin}/api/errorLogCaptureNoAuth`,
       { input: { entries, version: appVersion() } },
@@ -138,7 +138,7 @@ function report(kind: string, thrown: unknown): void {
 }
 
 function capture(level: 'error' | 'warn', type: 'console' | 'exception', args: unknown[], stack?: string | null): void {
-  if (args.some(isPageGone)) return; // pages come and go, which is no fault of ours
+  if (args.some(isPageGone)) return; // pages can close at any time; that is not a bug
   try {
     const message = scrubAddresses(args.map(stringifyArg).join(' ')).slice(0, MAX_MESSAGE);
     if (!message) return;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { runInThread } from './thread.ts';
 
-test('work that never ends or fails is ended, and leaves no temporary files', async () => {
+test('a worker thread that hangs or fails is stopped and leaves no temporary files', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'thread-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   vi.stubEnv('TMPDIR', folder);

@@ -18,11 +18,11 @@ test.each([
   ['["https://a.test/?q=1","wss://b.test/s?t=2"]', '["https://a.test/","wss://b.test/s"]'],
   ['file:///home/a%20b/c.pdf and a@b.test', 'file:///home/a%20b/c.pdf and a@b.test'],
   ['Is 1 > 0? yes: x://', 'Is 1 > 0? yes: x://'],
-])('no log holds what follows an address’s path: %s', (text, logged) => {
+])('logged addresses end after their path: %s', (text, logged) => {
   expect(scrubAddresses(text)).toBe(logged);
 });
 
-test('a remote session ships what passes its level and its filter, in batches', () => {
+test('a remote debug session sends only entries that match its level and filter, in batches', () => {
   const batches: string[][] = [];
   attachDebugLog(
     { debugLogIngest: (entries: LogEntry[]) => batches.push(entries.map(({ message }) => message)) },
@@ -38,7 +38,7 @@ test('a remote session ships what passes its level and its filter, in batches', 
   vi.advanceTimersByTime(250);
   expect(batches).toEqual([['first', 'second']]);
 
-  configureDebugSession({ active: true, grep: '(', level: 'any', sessionId: 's' }); // neither filters nor holds back
+  configureDebugSession({ active: true, grep: '(', level: 'any', sessionId: 's' }); // invalid filters let everything through
   for (let n = 0; n < 50; n++) ulog('x', `line ${n}`, {}, 'debug');
   expect(batches[1]).toHaveLength(50);
   configureDebugSession({ active: false, grep: '', level: '', sessionId: '' });

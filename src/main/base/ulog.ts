@@ -6,7 +6,7 @@ export type LogLevel = 'debug' | 'log' | 'info' | 'warn' | 'error' | (string & {
 export type LogFields = Record<string, unknown>;
 export type LogEntry = { level: LogLevel; message: string; timestamp: number; tag: string; fields?: LogFields };
 export type DebugLogSession = { active: boolean; grep: string; level: string; sessionId: string };
-/** Sends entries on without reporting back. It must not log through `ulog` itself. */
+/** Forwards entries without reporting back. Must not log through `ulog` itself. */
 export type DebugLogShipper = { debugLogIngest(entries: LogEntry[]): unknown };
 
 const RANK: Record<string, number> = { debug: 0, log: 1, info: 2, warn: 3, error: 4 };
@@ -38,8 +38,8 @@ export function ulog(tag: string, message: string, fields: LogFields = {}, level
 }
 
 /**
- * The text as it may stand in a log: addresses lose user, password, query and fragment, where tokens travel. Everything
- * that is logged here passes through it, so no caller has to think of it.
+ * Makes text safe to log: strips user, password, query, and fragment from addresses, since they can contain tokens. All log entries pass
+ * through it, so callers need not think of it.
  */
 export function scrubAddresses(text: string): string {
   if (!text.includes('://')) return text;
@@ -66,8 +66,8 @@ export function attachDebugLog(next: DebugLogShipper, _deviceId: string): void {
 }
 
 /**
- * Opens the log of this day (UTC); a process keeps the file it started with. Lines logged before are not lost. One that is not ours
- * to write, as after a start by root, must not keep the browser from starting.
+ * Opens today's log (UTC); a process keeps the file it started with. Earlier lines are not lost. A log that we may not write to, as after a
+ * start as root, must not keep the browser from starting.
  */
 export function openMainLog(folder: string): void {
   try {
@@ -76,15 +76,15 @@ export function openMainLog(folder: string): void {
     logFile = next;
     removeOldLogs(folder);
   } catch (error) {
-    console.error('[log] nothing is written down:', (error as Error).message);
+    console.error('[log] cannot write the log file:', (error as Error).message);
   }
   flushMainLog();
 }
 
-/** The file that this process logs to, or "". */
+/** This process's log file, or "". */
 export const mainLogFile = (): string => logFile?.path ?? '';
 
-/** Lines of one turn of the event loop go to the file together; what is left at exit is written then. */
+/** Lines from one turn of the event loop are written together; the rest is written at exit. */
 export function appendToLogFile(line: string): void {
   if (waiting.length >= 10_000) return; // no log could be opened
   waiting.push(line);
@@ -97,14 +97,14 @@ export function flushMainLog(): void {
   waiting = [];
 }
 
-/** Forgets what was logged so far: it names the pages that somebody has visited. */
+/** Forgets all entries so far, since they name pages that the user visited. */
 export function forgetLogs(): void {
   waiting = [];
   ring.length = 0;
   if (logFile) emptyLogs(dirname(logFile.path));
 }
 
-/** The entry's own lines: "[<time>] [main] <arguments>". */
+/** The entry's own format: "[<time>] [main] <arguments>". */
 export function log(...args: unknown[]): void {
   console.log(...args.map((arg) => (typeof arg === 'string' ? scrubAddresses(arg) : arg)));
   appendToLogFile(

@@ -5,12 +5,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
 
-/** The variable in which a program and all that it starts carry a mark. */
+/** The environment variable that marks a program and all its child processes. */
 export const RUN_MARK = 'QUIB_RUN';
 
 /**
- * "g": a session of its own, with everything in it; "p": one process; "m": all that carry a mark; "a": all of an account that is there for
- * our programs alone. A program that is just starting another one has no environment for a moment, so marks are looked for thrice.
+ * "g": a separate session with everything in it; "p": one process; "m": all processes with a mark; "a": all processes of an account that
+ * only runs our programs. A process has no environment for a moment while it starts another, so marks are searched three times.
  */
 const SCRIPT = `
 left=
@@ -52,7 +52,7 @@ require('node:readline').createInterface(process.stdin)
 const watched = new Set<string>();
 let watchdog: ChildProcess | null = null;
 
-/** Has the child ended when we die. Call the result when nothing of the child is left. `detached`: it leads a session of its own. */
+/** Kills the child if we die. Call the result when nothing of the child is left. `detached`: it leads its own session. */
 export const startParentDeathWatchdog = ({
   childPid,
   detached,
@@ -61,10 +61,10 @@ export const startParentDeathWatchdog = ({
   detached: boolean;
 }): (() => void) => watch(`${detached ? 'g' : 'p'}${childPid}`);
 
-/** Has every program that carries this mark in its environment ended when we die, wherever it went. */
+/** If we die, kills every program with this mark in its environment, even outside its session. */
 export const endMarkedWithUs = (mark: string): (() => void) => watch(`m${mark}`);
 
-/** For programs under another account, which we may not end ourselves: whatever is left of them ends with us, however we end. */
+/** For programs under another account, which we may not kill ourselves: whatever is left of them is killed when we end, however we end. */
 export function endAccountWithUs(account: string): void {
   const child = `a${account}`;
   if (!watched.has(child)) watch(child);
@@ -88,9 +88,9 @@ function start(): void {
   );
   watchdog = started;
   const gone = () => {
-    if (watchdog === started) watchdog = null; // the next child brings another one, for all
+    if (watchdog === started) watchdog = null; // the next child starts a new one for all
   };
-  started.on('error', gone).on('exit', gone); // children are still ended at a normal quit
+  started.on('error', gone).on('exit', gone); // children are still ended on a normal quit
   started.stdin.on('error', () => {});
   started.unref();
   (started.stdin as Socket).unref();

@@ -16,9 +16,9 @@ const SETTLE_MS = 350;
 const ELEMENT_MS = 10_000;
 const LOOK_MS = 100;
 const SUBMIT_MS = 400;
-/** The most unseen pages of all apps together. */
+/** The limit for hidden pages of all apps together. */
 const MOST_PAGES = 32;
-/** The engine stays for this long after its last page, since the next page mostly comes at once. */
+/** How long the engine keeps running after its last page, since another usually follows soon. */
 const LINGER_MS = 5000;
 
 export class BrowseHost {
@@ -35,7 +35,7 @@ export class BrowseHost {
     this.#users = users;
   }
 
-  /** The page ends with `signal`, whatever it is doing. */
+  /** Aborting `signal` closes the page, whatever it is doing. */
   async open(url: string, options: BrowseOpenOptions, signal: AbortSignal): Promise<BrowseSession> {
     const open = await this.#newPage(signal);
     try {
@@ -133,7 +133,7 @@ export class BrowseHost {
   async #act(id: string, what: UnseenOrder): Promise<unknown> {
     const { page, engine } = this.#find(id);
     const value = await order(page, what);
-    void engine.cookies.takeBack().catch(() => {}); // the engine has ended
+    void engine.cookies.takeBack().catch(() => {}); // the engine has exited
     return value;
   }
 
@@ -201,7 +201,7 @@ export class BrowseHost {
   }
 }
 
-/** Gives up after a while, since a page that hangs never answers. */
+/** Times out, since a page that hangs never answers. */
 const answered = <Answer>(answer: Promise<Answer>): Promise<Answer> =>
   within(answer, NAV_TIMEOUT_MS, () => new Error(`browse: the page did not answer within ${NAV_TIMEOUT_MS}ms`));
 

@@ -4,13 +4,13 @@ import type { BrowseSession, ExtractedPage, ExtractFormat } from '../../shared/c
 import type { BrowseHost, BrowseOpenOptions } from './browse-host.ts';
 import { assertBrowsableUrl } from './private-hosts.ts';
 
-/** Calls `end` when the site has gone. The result forgets it. */
+/** Calls `end` when the site is gone. Call the result to unsubscribe. */
 type Life = (end: () => void) => () => void;
 
 export class BrowseManager {
   readonly #gate: Pick<CapabilityGate, 'checkBrowse'>;
   readonly #host: BrowseHost;
-  /** The pages of each site by their ids, each with the function that stops waiting for the site's end. */
+  /** Each site's pages by id, each with the function that stops waiting for the site's end. */
   readonly #owned = new Map<string, Map<string, () => void>>();
 
   constructor(gate: Pick<CapabilityGate, 'checkBrowse'>, host: BrowseHost) {
@@ -54,7 +54,7 @@ export class BrowseManager {
     return host.navigate(id, url, options);
   }
 
-  /** What a site does with a page of its own. */
+  /** Operations of a site on one of its own pages. */
   use(origin: string, id: string, url?: string): Omit<BrowseHost, 'open' | 'extract' | 'end'> {
     this.#gate.checkBrowse(origin, url);
     if (!this.#owned.get(origin)?.has(id)) throw new Error(`browse session ${id} not owned by ${origin}`);

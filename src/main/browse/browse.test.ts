@@ -7,14 +7,14 @@ import { startFarProxy } from './far-proxy.ts';
 import { assertBrowsableUrl } from './private-hosts.ts';
 import { SharedCookies } from './shared-cookies.ts';
 
-/** Whoever owns a name decides where it leads, and may change that at any time. */
+/** The owner of a domain decides where it points and can change that at any time. */
 vi.mock('node:dns', async (original) => ({
   ...(await original<typeof import('node:dns')>()),
   lookup: (_name: string, _options: object, done: (error: null, found: object[]) => void) =>
     done(null, [{ address: '127.0.0.1', family: 4 }]),
 }));
 
-test('only public addresses can be named', () => {
+test('only public addresses are allowed', () => {
   const near =
     'localhost localhost:81 app.localhost printer.local 0.0.0.0 [::1] [::ffff:127.0.0.1] [fd12:3456::1] [fe80::1] 127.0.0.1 2130706433 10.1.2.3 0.1.2.3 169.254.169.254 192.168.0.1 172.16.0.1 172.31.255.255 100.64.0.1';
   for (const host of near.split(' '))
@@ -25,7 +25,7 @@ test('only public addresses can be named', () => {
   expect(() => assertBrowsableUrl('a "b"')).toThrow('browse: invalid URL "a \\"b\\""');
 });
 
-test('a name that leads to this machine is refused, for plain and for secure pages', async () => {
+test('hostnames that resolve to this computer are refused, over HTTP and HTTPS', async () => {
   const heard = vi.fn();
   const server = createServer(heard).listen(0, '127.0.0.1');
   await new Promise((resolve) => server.once('listening', resolve));
@@ -51,7 +51,7 @@ test('a name that leads to this machine is refused, for plain and for secure pag
   server.close();
 });
 
-test("where the system has a proxy of its own, the way leads through it, but not for this machine's names", async () => {
+test('requests go through the system proxy, except for local names', async () => {
   const asked: string[] = [];
   const outer = createServer().listen(0, '127.0.0.1');
   outer.on('connect', ({ url }, socket) => {
@@ -78,7 +78,7 @@ test("where the system has a proxy of its own, the way leads through it, but not
   outer.close();
 });
 
-test('what changes in one cookie jar changes in the other, and what was not taken there is kept here', async () => {
+test('cookie changes are synced both ways, and cookies rejected by one side are kept on the other', async () => {
   const users = new FakeSessions().default.cookies;
   const others = new FakeSessions().default.cookies;
   const unseen = {

@@ -12,16 +12,16 @@ import { refusal } from './private-hosts.ts';
 
 export type FarProxy = {
   readonly port: number;
-  /** Why a host could not be reached the last time: the engine does not learn it. */
+  /** Why a host was last unreachable, since the engine is not told. */
   failureOf(host: string): Error | undefined;
   close(): void;
 };
 
-/** Follows the proxy that the environment names. */
+/** Uses the proxy from the environment. */
 let outside: Agent | null = null;
 
 const MOST_FAILURES = 200;
-/** Headers that speak only of the way from the page to this proxy. */
+/** Headers that concern only the connection between the page and this proxy. */
 const OWN_HEADERS = ['proxy-connection', 'proxy-authorization', 'connection', 'keep-alive', 'te', 'upgrade'];
 
 export async function startFarProxy(): Promise<FarProxy> {
@@ -38,7 +38,7 @@ export async function startFarProxy(): Promise<FarProxy> {
     if (url?.protocol !== 'http:') return void answer.destroy();
     pass(url, asked, answer, (error) => {
       failed(url.hostname, error);
-      answer.destroy(); // an answer of ours would look like the page
+      answer.destroy(); // our own response would look like the page
     });
   });
   server.on('connection', (socket) => {
@@ -79,7 +79,7 @@ export async function startFarProxy(): Promise<FarProxy> {
   };
 }
 
-/** Where the system prescribes a proxy of its own, the way leads through that one, which looks the name up. */
+/** If the system requires its own proxy, connect through that one, which also resolves the name. */
 async function wayTo(hostname: string, port: number): Promise<Socket> {
   const place = placeOf(hostname, port);
   const outer = 'lookup' in place ? systemProxy(hostname) : null;
@@ -136,7 +136,7 @@ function pass(url: URL, asked: IncomingMessage, answer: ServerResponse, fail: (e
   }
 }
 
-/** Names that are served on this machine for this run stand for sites outside, and lead to their own two ports alone. */
+/** Names served on this machine for this run represent external sites and only reach their own two ports. */
 function placeOf(hostname: string, port: number) {
   const local = localHost(hostname);
   if (!local) return { host: hostname.replace(/^\[|\]$/g, ''), port, lookup: farLookup(hostname) };

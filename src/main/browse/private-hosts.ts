@@ -4,7 +4,7 @@ import { isNear } from '../base/near.ts';
 
 export const refusal = (host: string): Error => new Error(`browse: refusing private/loopback host "${host}"`);
 
-/** Says at once what the proxy would refuse later, so that the app learns why. Names are looked up there. */
+/** Fails early with what the proxy would refuse later, so that the app learns why. Names are resolved there. */
 export function assertBrowsableUrl(address: string): void {
   const url = URL.parse(address);
   if (!url) throw new Error(`browse: invalid URL ${JSON.stringify(address)}`);

@@ -4,17 +4,17 @@
  */
 import type { Cookie, Cookies, CookieToSet, UnseenBrowser } from '../../platform/index.ts';
 
-/** A jar near its limit throws old cookies out by itself. The user's must not follow them. */
+/** A cookie jar near its limit evicts old cookies. That must not delete the user's. */
 const NEARLY_FULL = 2500;
 
 const keyOf = ({ name, domain, path }: Cookie): string => `${name}\n${domain}\n${path}`;
-/** Cookies by what makes them one and the same. Those that a site has only within another one stay where they are. */
+/** Cookies by identity. Partitioned ones, which a site has only inside another site, are left out. */
 const byKey = (cookies: Cookie[]): Map<string, Cookie> =>
   new Map(cookies.filter(({ partitioned }) => !partitioned).map((cookie) => [keyOf(cookie), cookie]));
 
 function toSet({ domain, ...cookie }: Cookie): CookieToSet {
   const url = `${cookie.secure ? 'https' : 'http'}://${domain.replace(/^\./, '')}${cookie.path}`;
-  return { url, ...cookie, ...(domain.startsWith('.') && { domain }) }; // a domain without a dot stands for this host alone
+  return { url, ...cookie, ...(domain.startsWith('.') && { domain }) }; // without a leading dot, the domain is this host only
 }
 
 type Unseen = Pick<UnseenBrowser, 'cookies' | 'setCookies'>;
@@ -22,7 +22,7 @@ type Unseen = Pick<UnseenBrowser, 'cookies' | 'setCookies'>;
 export class SharedCookies {
   readonly #users: Cookies;
   readonly #unseen: Unseen;
-  /** The cookies that both engines had when they were compared last. */
+  /** The cookies that both engines had at the last comparison. */
   #common = new Map<string, Cookie>();
   #queue: Promise<void> = Promise.resolve();
 
@@ -31,7 +31,7 @@ export class SharedCookies {
     this.#unseen = unseen;
   }
 
-  /** Brings the user's cookies over, before a page asks for its address. */
+  /** Copies the user's cookies to the hidden engine before a page loads. */
   bring(): Promise<void> {
     return this.#next(async () => {
       const users = byKey(await this.#users.get({}));
@@ -42,13 +42,13 @@ export class SharedCookies {
         ...gone.map(([, cookie]) => ({ ...toSet(cookie), expirationDate: 1 })),
         ...changed.map(([, cookie]) => toSet(cookie)),
       ]);
-      // Cookies that the unseen engine refused are not common: they would look as if a page had removed them.
+      // Leave out cookies that the hidden engine refused: they would look as if a page had removed them.
       const taken = byKey(await this.#unseen.cookies());
       this.#common = new Map([...users].filter(([key, { value }]) => taken.get(key)?.value === value));
     });
   }
 
-  /** Takes changed cookies back, after a page has done something. */
+  /** Copies changed cookies back after a page has done something. */
   takeBack(): Promise<void> {
     return this.#next(async () => {
       const unseen = byKey(await this.#unseen.cookies());

@@ -6,32 +6,32 @@ import type { Identity } from '../identities/index.ts';
 type AnyCaller<Kind extends CallerKind> = {
   readonly kind: Kind;
   readonly identity: Identity;
-  /** Scheme, host and port of the site that asks; "" where there is none. */
+  /** Scheme, host, and port of the calling site; "" if there is none. */
   readonly origin: string;
   /**
-   * Aborted when it is gone: nobody waits for the answer any more. What it has started belongs to its identity and origin and goes
-   * on, so that the next page of the site finds it again.
+   * Aborted when the caller is gone and nobody waits for the response. Programs it started belong to its identity and origin and keep
+   * running, so that the site's next page finds them.
    */
   readonly gone: AbortSignal;
-  /** Tells every document of the caller's site in the same page, also one that loads later, but never one of another origin. */
+  /** Notifies every document of the caller's site in the same page, including ones that load later, but never another origin. */
   tell(event: string, data?: unknown): void;
 };
 
 export type PageCaller = AnyCaller<'page'> & {
   readonly page: Contents;
-  /** The document that the user sees as the page, and not a frame in it. */
+  /** The page's main document, not a frame. */
   readonly isPageItself: boolean;
-  /** The user has clicked or pressed a key in the document that asks, a moment ago. */
+  /** The user has just clicked or pressed a key in the calling document. */
   readonly isPressed: boolean;
 };
-/** `task` and `device` are the ids under which their own folders know them. */
+/** `task` and `device` are the ids used in their own folders. */
 export type TaskCaller = AnyCaller<'task'> & { readonly task: string };
 export type DeviceCaller = AnyCaller<'device'> & {
   readonly device: string;
-  /** How many bytes fit into an answer; a longer one is refused. */
+  /** The maximum response size in bytes; longer responses are refused. */
   readonly longestAnswer: number;
 };
 export type Caller = PageCaller | TaskCaller | DeviceCaller;
 
-/** Whoever may send this call. */
+/** The callers allowed to make this call. */
 export type CallerOf<Declared> = Extract<Caller, { kind: KindsOf<Declared> }>;

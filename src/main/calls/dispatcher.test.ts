@@ -46,7 +46,7 @@ function setup() {
   return { dispatcher, caller, granted, left, follow, ann: held.ann.identity, secret: held.secret.identity };
 }
 
-test('a call is answered where a rule allows it, and refused in every other case', async () => {
+test('a call is answered only if a rule allows it', async () => {
   const { dispatcher, caller, granted, ann, secret } = setup();
   const ask = (name: string, more?: object, payload?: unknown) =>
     dispatcher.call(caller(more), name, payload).catch((error: Error & { code: string }) => error.message);
@@ -78,7 +78,7 @@ test('a call is answered where a rule allows it, and refused in every other case
   await expect(dispatcher.call(caller(), 'a.run')).rejects.toMatchObject({ code: 'not-granted' });
 });
 
-test('who follows something hears first how it stands, and nothing once it has left', () => {
+test('subscribers first get the current state, and nothing after they leave', () => {
   const { dispatcher, caller, left, follow, ann } = setup();
   const heard: unknown[] = [];
   const end = dispatcher.follow(caller(), 'a.output:p1', (news) => heard.push(news));

@@ -10,12 +10,9 @@ import type { Caller } from './caller.ts';
 import { Refusal } from './refusal.ts';
 
 export type Answer = (caller: Caller, sent: unknown) => unknown;
-/**
- * Tells the state as it is now, and then each change. The function that it returns ends this, and is called at the latest when the caller
- * is gone.
- */
+/** Sends the current state, then every change. The returned function unsubscribes and is called at the latest when the caller is gone. */
 export type Follow = (caller: Caller, key: string, tell: Tell) => void | (() => void);
-/** Resolves when the caller has heard the news. For those who would otherwise say more than the caller can take in. */
+/** Resolves when the caller has received the event. Await it if you could send more than the caller can handle. */
 export type Tell = (news: unknown) => unknown;
 
 export type DispatcherParts = {
@@ -39,7 +36,7 @@ export class Dispatcher {
     this.#limits = new CommandRateLimiter(now);
   }
 
-  /** Rejects with a `Refusal`, or with whatever went wrong in the answer. */
+  /** Rejects with a `Refusal`, or with whatever error the handler throws. */
   async call(caller: Caller, name: string, payload?: unknown): Promise<unknown> {
     const declared = own(this.#parts.calls, name);
     const answer = this.#parts.answer(name);
@@ -54,14 +51,14 @@ export class Dispatcher {
     if (limited)
       throw new Refusal('rate-limited', `RateLimited: ${name} may be called ${limited.limit} times a minute`);
     if (declared.pressed && caller.kind === 'page' && !caller.isPressed)
-      throw new Refusal('not-pressed', `NotAllowedError: ${name} needs a click or a key press of the user just before`);
+      throw new Refusal('not-pressed', `NotAllowedError: ${name} needs a click or key press right before the call`);
     this.#checkGrant(caller, name, declared);
     const { success, data, error } = this.#schemaOf(declared).safeParse(payload ?? {});
     if (!success) throw new Refusal('invalid', `InvalidRequest: ${name}: ${wrongFields(error)}`);
     return answer(caller, data);
   }
 
-  /** Follows what `event` names until the result is called or the caller is gone. Throws a `Refusal`. */
+  /** Subscribes to `event` until the result is called or the caller is gone. Throws a `Refusal`. */
   follow(caller: Caller, event: string, tell: Tell): () => void {
     const [name = '', ...rest] = event.split(':');
     const declared = own(this.#parts.topics, name);
@@ -82,7 +79,7 @@ export class Dispatcher {
     return end;
   }
 
-  /** Whether somebody can follow it at all, which is not so of events that are only sent. */
+  /** Whether callers can subscribe to this event; some events are only sent. */
   isTopic(event: string): boolean {
     return own(this.#parts.topics, event.split(':')[0]!) !== undefined;
   }
@@ -99,7 +96,7 @@ export class Dispatcher {
   }
 }
 
-/** Comes first: who may not call at all does not learn what there is. */
+/** Checked first, so that callers without access do not learn which calls exist. */
 function checkWho(caller: Caller, rule: Rule | undefined): void {
   const { kind, identity, origin } = caller;
   const isLetIn = identity.kind === 'default' || (identity.kind === 'profile' && rule?.accounts === 'every');
@@ -109,7 +106,7 @@ function checkWho(caller: Caller, rule: Rule | undefined): void {
   if (kind === 'page' && !origin) throw new Refusal('context', 'quibNative is unavailable in this context');
 }
 
-/** The table's own entry of this name. Pages name calls as they like, also "constructor". */
+/** The table's own entry, not an inherited one: pages can send any name, even "constructor". */
 const own = <Value>(table: Readonly<Record<string, Value>>, name: string): Value | undefined =>
   Object.hasOwn(table, name) ? table[name] : undefined;
 

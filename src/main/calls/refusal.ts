@@ -1,6 +1,6 @@
 import type { RefusalCode } from '../../shared/calls/declared.ts';
 
-/** A call that must not be. The caller gets both: the code to go by, and the text. */
+/** A refused call. The caller gets both the code, to act on, and the text. */
 export class Refusal extends Error {
   readonly code: RefusalCode;
 

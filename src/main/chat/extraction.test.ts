@@ -4,7 +4,7 @@ import type { ChatExtractResult } from '../../shared/chat.ts';
 import type { ChromeTab, TabGroup } from '../../shared/records.ts';
 import { startMain } from '../shell/testing/main.ts';
 
-test('the tabs that the user picked say a few words once, unless they have moved on', async () => {
+test('text is extracted once from each selected tab, unless it has navigated since', async () => {
   await using main = startMain();
   const { ask, open, told, platform } = main;
   const window = await open();
@@ -50,7 +50,7 @@ test('the tabs that the user picked say a few words once, unless they have moved
     [{ targets: [first, first] }, 'selection-changed'],
     [{ targets: [{ ...first, url: 'https://a.test/#x' }] }, 'selection-changed'],
     [{ targets: [{ ...first, webContentsId: targets[1]!.webContentsId }] }, 'selection-changed'],
-    [{ targets: [targets[4]] }, 'selection-changed'], // it is elsewhere now
+    [{ targets: [targets[4]] }, 'selection-changed'], // its page has navigated away
   ];
   for (const [given, reason] of refused) expect(await authorize(given)).toEqual({ ok: false, reason });
   const secret = await open({ privateSessionId: 'p' });

@@ -74,7 +74,7 @@ async function summary(context: ShellWindowContext, target: ChatExtractTarget): 
   }
 }
 
-/** The page of a tab that still stands in the group, at the very address that the user saw. */
+/** The page of a tab that is still in the group and still at the exact address the user saw. */
 async function pageOf(
   context: ShellWindowContext,
   { tabId, groupId, webContentsId, url }: ChatExtractTarget,
@@ -86,7 +86,7 @@ async function pageOf(
   return page && (await page.currentUrl().catch(() => '')) === url ? page : null;
 }
 
-/** What all texts of one look may hold together. */
+/** Limits the total length of the extracted texts. */
 export function boundChatExtractResults(results: ChatExtractResult[]): ChatExtractResult[] {
   let room = MAX_CHAT_EXTRACT_TOTAL_CHARS;
   return results.slice(0, MAX_CHAT_EXTRACT_TABS).map((result) => {

@@ -8,10 +8,10 @@ import { encodeScreenshot } from '../pages/index.ts';
 import { type Capability, type Shell, tell } from '../shell/index.ts';
 import { authorizeExtraction, previewExtraction } from './extraction.ts';
 
-/** The document of the chat that a page shows now, and what it listed before anybody listened. */
+/** The chat document that each page shows now, and the list it sent before anything was listening. */
 const documents = new WeakMap<Contents, Sender['document']>();
 const unheard = new WeakMap<Contents, unknown>();
-/** Pages that the frame has made for the chat. In a tab the same app is an app like any other. */
+/** Pages that the frame created for the chat. In a tab, the same app gets no special treatment. */
 const followed = new WeakSet<Contents>();
 
 const LIST: FromChat = 'quib-browser:chat-conversations';
@@ -30,7 +30,7 @@ export const chat: Capability = {
         unheard.delete(contents);
         say(shell, contents, CHAT_HERE, true);
         document.gone.addEventListener('abort', () => {
-          if (documents.get(contents) !== document) return; // the page's next document is there already
+          if (documents.get(contents) !== document) return; // the page already has its next document
           documents.delete(contents);
           say(shell, contents, CHAT_HERE, false);
         });
@@ -45,7 +45,7 @@ export const chat: Capability = {
       for (const end of ends) end();
     };
   },
-  /** Beside the pages there is no room for another one: a link that somebody sent opens in a tab. */
+  /** The chat has no room to open another page next to it, so links in messages open in tabs. */
   refusesWindow({ send }, opener, { url, disposition }) {
     if (!followed.has(opener) || disposition === 'popup' || !/^https?:/.test(url)) return false;
     send('vantle:new-tab', { url, background: disposition === 'background-tab' });
@@ -76,7 +76,7 @@ export const chat: Capability = {
         const picture = await page.capture();
         return (await isThere()) ? await encodeScreenshot(picture) : null;
       } catch {
-        return null; // the page has gone meanwhile
+        return null; // the page has closed in the meantime
       }
     },
     'chat-extraction-authorize': authorizeExtraction,

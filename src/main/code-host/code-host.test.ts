@@ -12,18 +12,13 @@ import { GitHubAuth, type GitHubAuthOptions, githubAuthEnv } from './github-auth
 
 const ways: [what: string, replies: (object | Error)[], slept: number[], outcome: string][] = [
   ['asks again while the user is busy', [{ error: 'authorization_pending' }, { access_token: 'T' }], [5, 5], 'T'],
-  [
-    'asks less often when it is told how much',
-    [{ error: 'slow_down', interval: 10 }, { access_token: 'T' }],
-    [5, 10],
-    'T',
-  ],
-  ['asks less often when it is not', [{ error: 'slow_down' }, { access_token: 'T' }], [5, 10], 'T'],
-  ['outlasts a lost network', [new Error('offline'), { access_token: 'T' }], [5, 10], 'T'],
+  ['slows down as requested', [{ error: 'slow_down', interval: 10 }, { access_token: 'T' }], [5, 10], 'T'],
+  ['slows down without a given interval', [{ error: 'slow_down' }, { access_token: 'T' }], [5, 10], 'T'],
+  ['survives a lost connection', [new Error('offline'), { access_token: 'T' }], [5, 10], 'T'],
   ['ends when the user declines', [{ error: 'access_denied' }], [5], 'device-flow: access_denied'],
-  ['ends when there is no reason to go on', [{}], [5], 'device-flow: unknown error'],
+  ['ends after an unknown response', [{}], [5], 'device-flow: unknown error'],
 ];
-test.each(ways)('whoever waits for a token %s', async (_, replies, slept, outcome) => {
+test.each(ways)('polling for a token %s', async (_, replies, slept, outcome) => {
   const sleep = vi.fn(async (_ms: number) => {});
   const post = async () => {
     const reply = replies.shift()!;
@@ -59,7 +54,7 @@ const noKeyring: Secrets = {
   },
 };
 
-/** `token` is what the code host gives in the end; null: nobody enters the code. */
+/** `token` is what the code host returns in the end; null means that nobody enters the code. */
 async function codeHost(token: string | null) {
   const server = createServer(async (request, response) => {
     asked.push([request.url!, JSON.parse(await text(request))]);
@@ -91,7 +86,7 @@ async function codeHost(token: string | null) {
   };
 }
 
-test('two that need the account sign in once, and only the keyring opens what is kept', async () => {
+test('concurrent callers share one sign-in, and the stored token needs the keyring', async () => {
   using host = await codeHost('secret');
   const auth = new GitHubAuth(host.options(keyring));
   expect(await Promise.all([auth.ensureToken(), auth.ensureToken()])).toEqual(['secret', 'secret']);
@@ -109,7 +104,7 @@ test('two that need the account sign in once, and only the keyring opens what is
   expect([later.hasToken(), existsSync(file)]).toEqual([false, false]);
 });
 
-test('closing the window ends the sign-in, and without a keyring nothing is written', async () => {
+test('closing the window cancels the sign-in, and without a keyring nothing is saved', async () => {
   using host = await codeHost(null);
   const signIn = new GitHubAuth(host.options(keyring)).ensureToken();
   await vi.waitFor(() => expect(host.asked.length).toBeGreaterThan(2));
@@ -121,7 +116,7 @@ test('closing the window ends the sign-in, and without a keyring nothing is writ
   expect(existsSync(join(userData, 'github-token.bin'))).toBe(false);
 });
 
-test('git gets the token for the code host alone', () => {
+test('git gets the token only for the code host', () => {
   const ask = (host: string) =>
     spawnSync('git', ['credential', 'fill'], {
       input: `protocol=https\nhost=${host}\n\n`,

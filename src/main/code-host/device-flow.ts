@@ -6,7 +6,7 @@ type Reply = Record<string, unknown>;
 
 const DEVICE_GRANT = 'urn:ietf:params:oauth:grant-type:device_code';
 const SLOWER_BY = 5;
-/** In seconds: a code host that names no interval is asked this often. */
+/** In seconds, for code hosts that specify no interval. */
 const INTERVAL = 5;
 const MOST_FAILURES = 5;
 
@@ -20,7 +20,7 @@ export async function httpJson(address: string, body: object, signal?: AbortSign
   return Object(reply.json()) as Reply;
 }
 
-/** Null when the code host gives no code. */
+/** Null if the code host returns no code. */
 export async function startDeviceFlow(
   codeHost: string,
   client: { client_id: string; scope: string },
@@ -39,7 +39,7 @@ export async function startDeviceFlow(
     : null;
 }
 
-/** Rejects when the user declined, the code is too old, or the code host cannot be reached for long. */
+/** Rejects if the user declines, the code expires, or the code host stays unreachable. */
 export async function pollDeviceToken(
   {
     post,
@@ -55,7 +55,7 @@ export async function pollDeviceToken(
       reply = await post({ device_code: deviceCode, grant_type: DEVICE_GRANT });
       failures = 0;
     } catch (error) {
-      // The user may need minutes, and the network may be gone for a moment of them.
+      // The user may need minutes, and the network may drop out briefly during that time.
       if (++failures === MOST_FAILURES) throw error;
       interval += SLOWER_BY;
       continue;

@@ -41,7 +41,7 @@ export class GitHubAuth {
     rmSync(this.#tokenFile, { force: true });
   }
 
-  /** Signs the user in when nobody is. Null when that ends without a token; rejects when the code host cannot be reached. */
+  /** Signs the user in if necessary. Null if that ends without a token; rejects if the code host is unreachable. */
   async ensureToken(): Promise<string | null> {
     const known = this.getToken();
     if (known) return known;
@@ -64,7 +64,7 @@ export class GitHubAuth {
     });
     const closed = new AbortController();
     void window.answer.then(() => closed.abort());
-    const openPage = () => void system.openExternal(start.verifyUrl).catch(() => {}); // the window says where to go
+    const openPage = () => void system.openExternal(start.verifyUrl).catch(() => {}); // the window shows the address anyway
     window.on('open', openPage);
     openPage();
     const { signal } = closed;
@@ -98,7 +98,7 @@ export class GitHubAuth {
   }
 }
 
-/** For a program that acts as the user there. Git asks the helper for this one host, and its own settings stay as they are. */
+/** For a program that acts as the user there. Git asks the helper for this host only, and its own settings stay unchanged. */
 export const githubAuthEnv = (token: string, codeHost: string): Record<string, string> => ({
   GH_TOKEN: token,
   GITHUB_TOKEN: token,

@@ -8,7 +8,7 @@ import { fields, perWindow, type Shell, type ShellWindowContext, tell } from '..
 export type ConfigPatch = Partial<ChromeConfig>;
 type Name = keyof ChromeConfig;
 
-/** Takes over what the patch has of the declared settings, in the form that each allows. */
+/** Applies the declared settings in the patch, each normalized to its allowed form. */
 export function applyConfigPatch(config: ChromeConfig, patch: Record<string, unknown>): ChromeConfig {
   return { ...config, ...read(patch, () => true) };
 }
@@ -37,7 +37,7 @@ export const windowConfig = perWindow<ChromeConfig>(({ shell, isPrivate, localId
   ...read(loadConfig(shell), isOf('browser')),
 }));
 
-/** Changes the window's configuration, keeps it where each setting belongs, and tells everybody concerned, once. */
+/** Changes the window's configuration, saves each setting where it belongs, and notifies every affected window once. */
 export function changeConfig(context: ShellWindowContext, patch: Record<string, unknown>): ChromeConfig {
   const { shell, win, isPrivate, localId } = context;
   const next = applyConfigPatch(windowConfig.of(context), patch);
@@ -45,7 +45,7 @@ export function changeConfig(context: ShellWindowContext, patch: Record<string, 
   if (!isPrivate) writeJsonAtomic(configPath(shell, localId), next);
   tell(win, 'vantle:state', { config: next });
 
-  const ofBrowser = shell.env.QUIB_ADBLOCK === '0' ? {} : read(patch, isOf('browser')); // this time nothing is blocked for anybody
+  const ofBrowser = shell.env.QUIB_ADBLOCK === '0' ? {} : read(patch, isOf('browser')); // ad blocking is off for this run only
   if (Object.keys(ofBrowser).length > 0) writeJsonAtomic(configPath(shell), { ...loadConfig(shell), ...ofBrowser });
   const ofAccount = isPrivate ? {} : read(patch, isOf('account'));
   const siblings = shell.windows.ofIdentity(localId);

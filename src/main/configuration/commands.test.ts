@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startMain } from '../shell/testing/main.ts';
 
-test('settings of the frame: what belongs to the identity reaches its windows, the rest stays in one', async () => {
+test('shared interface settings reach all windows of the identity, and the rest stay in one window', async () => {
   await using main = startMain();
   const { userData, ask, open, told } = main;
   const [own, sibling] = [await open(), await open()];
@@ -27,7 +27,7 @@ test('settings of the frame: what belongs to the identity reaches its windows, t
   expect(await ask(own, 'media-set-pref', { audioinput: '' })).toEqual({ videoinput: 'cam' });
 });
 
-test('ads are blocked for all identities or for none, and every window says so', async () => {
+test('ad blocking is on or off for all identities at once, and every window is told', async () => {
   await using main = startMain();
   const { shell, userData, ask, open, told } = main;
   const [own, secret] = [await open(), await open({ privateSessionId: 'p' })];

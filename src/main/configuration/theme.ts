@@ -7,10 +7,10 @@ import { perIdentity, type ShellWindowContext, tell } from '../shell/index.ts';
 type ThemeSource = Theme['source'];
 type ThemePatch = { themeSource: ThemeSource; theme: 'dark' | 'light' };
 
-/** The theme that was chosen in a window of a private session. */
+/** The theme chosen in a private session. */
 const chosenOf = perIdentity((): { source: ThemeSource | null } => ({ source: null }));
 
-/** What the chrome page is told of the theme. */
+/** The theme as sent to the chrome page. */
 export function themeState({ shell: { platform, userData }, identity }: ShellWindowContext): ThemePatch {
   const source = chosenOf.known(identity)?.source ?? loadThemeSource(userData);
   return {
@@ -33,7 +33,7 @@ export function setTheme(context: ShellWindowContext, value: unknown): null {
     chosenOf.of(shell, identity).source = mode;
     identity.session.theme = mode === 'system' ? null : mode;
   } else {
-    writeJsonAtomic(file(shell.userData), { themeSource: mode }); // before the change, which makes the other windows read it
+    writeJsonAtomic(file(shell.userData), { themeSource: mode }); // written first, since the change makes the other windows read it
     shell.platform.theme.source = mode;
   }
   for (const window of shell.windows.ofIdentity(identity.id)) tell(window, 'vantle:state', themeState(context));

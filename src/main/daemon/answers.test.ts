@@ -20,7 +20,7 @@ afterEach(async () => {
   rmSync(home, { recursive: true });
 });
 
-/** Calls the daemon as a page of this site does. */
+/** Calls the daemon like a page of this site. */
 function asked(origin: string) {
   const { shell } = main;
   const identity = shell.identities.default;
@@ -31,7 +31,7 @@ function asked(origin: string) {
 const grant = (origin: string, request: object) =>
   rights.of(main.shell).daemon.store.grant(origin, request, { forThisRun: true });
 
-test('an app moves, removes and throws away files of its own, and nobody else’s', async () => {
+test('an app can move, delete, and trash its own files, but no others', async () => {
   const notes = 'https://notes.quibnet.test';
   const ask = asked(notes);
   await expect(ask('fs.rm', { path: 'a' })).rejects.toMatchObject({ code: 'not-granted' });
@@ -56,11 +56,11 @@ test('an app moves, removes and throws away files of its own, and nobody else’
   }))
     await expect(ask(name, payload), name).rejects.toMatchObject({ code: 'outside' });
   symlinkSync(others, join(folder, 'link'));
-  await ask('fs.rm', { path: 'link' }); // itself, not what it leads to
+  await ask('fs.rm', { path: 'link' }); // the link itself, not its target
   expect(readFileSync(others, 'utf8')).toBe('mine');
 });
 
-test('each app has secrets of its own, sealed on the disk, and none without a keyring', async () => {
+test('each app has its own secrets, encrypted on disk and unavailable without a keyring', async () => {
   const [notes, tasks] = ['https://notes.quibnet.test', 'https://tasks.quibnet.test'];
   await expect(asked(notes)('secrets.get', { key: 'token' })).rejects.toMatchObject({ code: 'not-granted' });
   for (const origin of [notes, tasks]) grant(origin, { secrets: true });

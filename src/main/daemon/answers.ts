@@ -11,7 +11,7 @@ import { judgedFs } from './node-fs.ts';
 import { mayAsk, wasToldNo } from './patience.ts';
 import { rights } from './rights.ts';
 
-/** The box in which the user chooses a folder, for each site that has one open. */
+/** Each site's open folder picker. */
 const choosing = perShell(() => new Map<string, Promise<string | null>>());
 
 const place = (shell: Shell, { origin }: Caller, path: string, use?: PathUse): Promise<string> =>
@@ -21,11 +21,11 @@ const files = (shell: Shell): HostFs => rights.of(shell).daemon.host.fs;
 const latin1 = ({ buffer, byteOffset, byteLength }: Uint8Array): string =>
   Buffer.from(buffer, byteOffset, byteLength).toString('latin1');
 
-/** The path of a file that fits into an answer: another device is told at once when it does not. */
+/** Resolves the path of a file. Another device is refused early if the file does not fit into a response. */
 async function readable(shell: Shell, caller: Caller, path: string): Promise<string> {
   const file = await place(shell, caller, path);
   if (caller.kind === 'device' && (await files(shell).stat(file)).size > caller.longestAnswer)
-    throw new Refusal('invalid', `TooLarge: ${path} does not fit into an answer to another device`);
+    throw new Refusal('invalid', `TooLarge: ${path} does not fit into a response to another device`);
   return file;
 }
 
@@ -77,7 +77,7 @@ export const answers: AppCalls = {
   async 'fs.pickDirectory'(caller, _, shell) {
     const picking = choosing.of(shell);
     const owner = ownerOf(caller);
-    // Whoever asks while the box is open gets what is chosen there.
+    // Requests made while the picker is open share its result.
     const chosen =
       picking.get(owner) ??
       shell.platform.dialogs
@@ -93,7 +93,7 @@ export const answers: AppCalls = {
   'secrets.list': ({ origin }, _, shell) => ({ keys: secretsFor(shell, origin, '').list(origin) }),
 };
 
-/** Asks the user for what the app does not hold yet. Throws a `PermissionRequestDenied`. */
+/** Asks the user for rights the app does not have yet. Throws a `PermissionRequestDenied`. */
 export async function requestRights(shell: Shell, caller: Caller, request: CapabilityRequest): Promise<void> {
   const { daemon } = rights.of(shell);
   const { origin } = caller;
@@ -116,7 +116,7 @@ function secretsFor(shell: Shell, origin: string, key: string) {
   return secrets;
 }
 
-/** Pages send what they like. Background workers are not asked for: nothing runs them yet. */
+/** Pages can send anything. Background workers are ignored, since nothing runs them yet. */
 export function readRequest(grants: Record<string, unknown>): CapabilityRequest {
   const { fs, process, terminal } = grants;
   const request: CapabilityRequest = {};

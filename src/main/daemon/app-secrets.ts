@@ -21,7 +21,7 @@ export class AppSecrets {
     return Object.hasOwn(sealed, key) ? this.#secrets.decrypt(Buffer.from(sealed[key]!, 'base64')) : null;
   }
 
-  /** Throws without a keyring: nothing is ever kept in the clear. */
+  /** Throws without a keyring: secrets are never stored unencrypted. */
   set(origin: string, key: string, value: string): void {
     const sealed = Buffer.from(this.#secrets.encrypt(value)).toString('base64');
     this.#write(origin, { ...this.#of(origin), [key]: sealed });

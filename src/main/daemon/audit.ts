@@ -7,7 +7,7 @@ export type AuditEntry = {
   origin: string;
   /** The right that was used or missing: "fs", "process", "secrets" … */
   use: string;
-  /** A path, a program, the name of a secret; never what is in it. */
+  /** A path, a program, or the name of a secret; never its content. */
   subject: string;
   allowed: boolean;
   [more: string]: unknown;
@@ -19,15 +19,15 @@ const LONGEST_BYTES = 5_000_000;
 
 export type AuditFile = {
   log: AuditLog;
-  /** Resolves when everything so far can be read in the file. */
+  /** Resolves when all entries so far are in the file. */
   flush(): Promise<void>;
-  /** As the program ends, when nothing can be waited for. */
+  /** For program exit, when nothing can be awaited. */
   end(): void;
   /** Deletes the record. */
   forget(): void;
 };
 
-/** Written a moment later and together, so that no call waits. What came before the last few megabytes is in "<file>.1". */
+/** Writes are delayed and batched, so that no call waits. "<file>.1" has the entries before the last few megabytes. */
 export function createAuditFile(file: string, { now = Date.now } = {}): AuditFile {
   let lines: string[] = [];
   let timer: NodeJS.Timeout | null = null;
@@ -72,4 +72,4 @@ async function append(file: string, text: string): Promise<void> {
   }
 }
 
-const complain = (error: unknown) => console.error('[grants] the audit file takes nothing:', (error as Error).message);
+const complain = (error: unknown) => console.error('[grants] cannot write the audit file:', (error as Error).message);

@@ -19,7 +19,7 @@ function daemonWith(config: Partial<BrowserDaemonConfig>) {
   return { daemon, saved };
 }
 
-test('a hundred requests at once are one question, and what was allowed is kept', async () => {
+test('100 simultaneous requests cause one prompt, and the granted permissions are saved', async () => {
   const prompt = vi.fn(async () => true);
   const { daemon, saved } = daemonWith({ prompt });
   const grants = await Promise.all(
@@ -38,7 +38,7 @@ test('a hundred requests at once are one question, and what was allowed is kept'
   expect(next.store.query(notes)).toMatchObject({ fs: 'none', process: [] });
 });
 
-test('one "no" answers all that waited, and changes nothing', async () => {
+test('one refusal answers all pending requests and changes nothing', async () => {
   const prompt = vi.fn(async () => false);
   const { daemon, saved } = daemonWith({ prompt });
   const answers = await Promise.allSettled(
@@ -50,7 +50,7 @@ test('one "no" answers all that waited, and changes nothing', async () => {
   expect([saved, daemon.store.query(notes).net]).toEqual([[], false]);
 });
 
-test('what settings give for this run is asked about by nobody, and ends with it', async () => {
+test('permissions granted by settings for this run need no prompt and are not saved', async () => {
   const prompt = vi.fn(async () => false);
   const { daemon, saved } = daemonWith({ prompt, trustedOrigins: [notes] });
   daemon.store.grant(notes, { fs: 'full' }, { forThisRun: true });
@@ -59,7 +59,7 @@ test('what settings give for this run is asked about by nobody, and ends with it
   expect(saved.at(-1)?.origins[notes]).toMatchObject({ fs: 'none', serve: true });
 });
 
-test('nobody waits for tools, and they are looked for with each request', async () => {
+test('permission requests do not wait for tools, which are looked up each time', async () => {
   const ensureBinary = vi.fn();
   const { daemon } = daemonWith({ ensureBinary });
   await daemon.requestPermissions(notes, { process: ['bash', 'git'] });
@@ -70,7 +70,7 @@ test('nobody waits for tools, and they are looked for with each request', async 
   ]);
 });
 
-test('a snapshot gives back what of it can be understood', () => {
+test('restoring a snapshot keeps only its valid entries', () => {
   const { daemon } = daemonWith({});
   expect([null, 3, 'text', { origins: 1 }].map((snapshot) => daemon.store.restore(snapshot))).not.toContain(true);
   daemon.store.restore({ origins: { [notes]: { fs: 'all', process: ['bash', '*', 7], net: true }, other: 'x' } });
@@ -79,7 +79,7 @@ test('a snapshot gives back what of it can be understood', () => {
   });
 });
 
-test('of two browsers that share what is kept, neither brings back what was taken back in the other', async () => {
+test('two browsers sharing one permission store never restore what the other revoked', async () => {
   let kept: GrantSnapshot | undefined;
   const persistence = {
     load: () => structuredClone(kept),

@@ -12,31 +12,31 @@ import { Turns } from './turns.ts';
 export type PromptRequest = {
   origin: string;
   decision: PermissionDecision;
-  /** Aborted when nobody waits for the answer any more. */
+  /** Aborted when nobody is waiting for the answer anymore. */
   gone?: AbortSignal | undefined;
 };
 
 export type GrantPersistence = {
   load(): unknown;
   save(snapshot: GrantSnapshot): void;
-  /** Keeps other browsers of this user from writing meanwhile. */
+  /** Locks out this user's other browsers during the change. */
   alone?(change: () => void): void;
 };
 
 export type BrowserDaemonConfig = {
   baseDir: string;
   bundledBinaries: readonly string[];
-  /** What web apps work on. Its files are given paths that were judged before. */
+  /** What web apps operate on. File paths are checked before they get here. */
   host?: QuibHost;
-  /** Apps that get what they ask for without a question. */
+  /** Apps that get what they request without a prompt. */
   trustedOrigins?: readonly string[];
   prompt(request: PromptRequest): Promise<boolean>;
-  /** Fetches what is missing of these tools. Nobody waits for it but who starts one of them. */
+  /** Downloads missing tools in the background. Only starting one of them waits for it. */
   ensureBinary?(origin: string, names: readonly string[]): void;
-  /** Fetches those of these tools that are missing. Only whoever starts one of them waits for it. */
+  /** Signs the user in to the code host. Resolves with false if that ends without a token. */
   ensureGithubAuth?(): Promise<boolean>;
   audit?: AuditLog;
-  /** Folders in which programs of another account may put links. */
+  /** Folders in which programs under another account may create links. */
   confined?(): readonly string[];
   persistence?: GrantPersistence;
 };
@@ -64,15 +64,15 @@ export class BrowserDaemon {
     this.gate = new CapabilityGate({ store: this.store, baseDir, bundledBinaries, audit, confined });
   }
 
-  /** Takes over what is kept, at the start and whenever another browser has changed it. */
+  /** Loads the stored grants, at startup and whenever another browser has changed them. */
   load(): void {
     const snapshot = this.#config.persistence?.load();
     if (snapshot) this.store.restore(snapshot);
   }
 
   /**
-   * What the app holds afterwards. Whoever asks a hundred times at once is answered by one question: the others look again
-   * when it is settled, and one "no" counts for all that waited.
+   * Returns the app's grants afterwards. Concurrent requests share one prompt: the others check again once it is answered, and one refusal
+   * applies to all that were waiting.
    */
   async requestPermissions(origin: string, request: CapabilityRequest, gone?: AbortSignal): Promise<OriginGrant> {
     if (!this.store.evaluate(origin, request).alreadyHeld) {
@@ -98,7 +98,7 @@ export class BrowserDaemon {
     this.#keep(() => this.store.grant(origin, decision.delta));
   }
 
-  /** Changes what is kept now, since another browser may have taken rights back that are still known here. */
+  /** Reloads before changing, since another browser may have revoked rights that are still known here. */
   #keep(change: () => void): void {
     const { persistence } = this.#config;
     const changeKept = () => {

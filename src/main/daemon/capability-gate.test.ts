@@ -33,7 +33,7 @@ function setUp() {
   return { home, baseDir, own, store, gate, audit };
 }
 
-test('an app with a folder of its own gets nowhere else, whatever it writes', async () => {
+test('an app limited to its own folder cannot reach other files through any path', async () => {
   const { home, own, store, gate, baseDir } = setUp();
   await expect(gate.resolveFsPath(notes, 'a')).rejects.toThrow(/^PermissionDenied: /);
   store.grant(notes, { fs: 'scoped' });
@@ -63,16 +63,16 @@ test('an app with a folder of its own gets nowhere else, whatever it writes', as
     'a\0b',
   ];
   for (const path of refused) await expect(gate.resolveFsPath(notes, path), path).rejects.toThrow();
-  // Made after the grant.
+  // Created after the grant.
   symlinkSync(join(home, 'documents'), join(own, 'later'));
   await expect(gate.resolveFsPath(notes, 'later/letter')).rejects.toThrow(/^ScopeViolation: /);
-  // A link out may be removed, which touches nothing outside. The folder itself stays.
+  // Removing a link that points outside is harmless. The folder itself stays.
   expect(await gate.resolveFsPath(notes, 'out', 'itself')).toBe(join(own, 'out'));
   await expect(gate.resolveFsPath(notes, '', 'itself')).rejects.toThrow(/^ScopeViolation: /);
   expect(readdirSync(join(home, 'documents'))).toEqual(['letter']);
 });
 
-test('programs of a project get nothing from outside by a link that an app with all files reads for them', async () => {
+test('an app with full file access does not follow links that lead out of a project', async () => {
   const { home, store, gate } = setUp();
   store.grant(notes, { fs: 'full' });
   mkdirSync(join(home, 'project'));
@@ -85,7 +85,7 @@ test('programs of a project get nothing from outside by a link that an app with 
   expect(await gate.resolveFsPath(notes, join(home, 'project/out'), 'itself')).toBe(join(home, 'project/out'));
 });
 
-test('nobody with a right to all files reaches the rights themselves', async () => {
+test('full file access does not include the stored permissions', async () => {
   const { home, baseDir, store, gate, own } = setUp();
   store.grant(notes, { fs: 'full' });
   expect(await gate.resolveFsPath(notes, join(home, 'documents/letter'))).toBe(join(home, 'documents/letter'));
@@ -95,7 +95,7 @@ test('nobody with a right to all files reaches the rights themselves', async () 
   await expect(gate.resolveFsPath(notes, home, 'itself')).rejects.toThrow(/^ScopeViolation: /);
 });
 
-test('programs are those of the grant, start in a folder of the app, and every use is noted', async () => {
+test("only granted programs can run, only in the app's folders, and every use is logged", async () => {
   const { own, store, gate, audit } = setUp();
   store.grant(notes, { process: ['bash', 'rg'] });
   gate.checkProcess(notes, 'bash');

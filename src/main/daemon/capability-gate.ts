@@ -22,19 +22,19 @@ export class ScopeViolation extends Refusal {
 
 export type CapabilityGateOptions = {
   store: GrantStore;
-  /** Holds the grants and, below "apps", a folder for each origin. */
+  /** Contains the grants and, under "apps", a folder for each origin. */
   baseDir: string;
-  /** What can be granted at all. */
+  /** All programs that can be granted. */
   bundledBinaries: readonly string[];
   audit?: AuditLog | undefined;
-  /** Folders of projects whose programs may use nothing else of the user's. */
+  /** Project folders whose programs have no access to the user's other files. */
   confined?: (() => readonly string[]) | undefined;
 };
 
-/** Holds a folder for each app. */
+/** Contains a folder for each app. */
 export const appsFolder = (baseDir: string): string => join(baseDir, 'apps');
 
-/** How the path is used: "itself" is for what removes or renames, which means a link and not its end. */
+/** How the path is used: "itself" is for removing or renaming, which affects a link and not its target. */
 export type PathUse = 'itself' | 'target';
 
 export class CapabilityGate {
@@ -76,7 +76,7 @@ export class CapabilityGate {
     return this.#options.store.query(origin).github;
   }
 
-  /** Where the file lies that the app means. Links, dots and spellings are followed first, so the check sees what will be used. */
+  /** Resolves the app's path to the real file. Links, dots, and spellings are resolved first, so that the check sees what will be used. */
   async resolveFsPath(origin: string, path: string, use: PathUse = 'target'): Promise<string> {
     const { fs } = this.#options.store.query(origin);
     if (fs === 'none') {
@@ -86,12 +86,12 @@ export class CapabilityGate {
     return this.#resolve(origin, 'fs', path, use, fs === 'full');
   }
 
-  /** The folder that a program starts in; the app's own one when it names none. A right to files is not needed for that one. */
+  /** The folder that a program starts in; by default the app's own, which needs no right to files. */
   async resolveProcessCwd(origin: string, folder?: string): Promise<string> {
     return this.#resolve(origin, 'process', folder ?? '', 'target', this.#hasAllFiles(origin));
   }
 
-  /** The app's own folder. It is made when it does not exist. */
+  /** The app's own folder, created if it does not exist. */
   async scopeOf(origin: string): Promise<string> {
     const folder = join(appsFolder(this.#options.baseDir), folderName(origin));
     await mkdir(folder, { recursive: true, mode: 0o700 });
@@ -99,8 +99,8 @@ export class CapabilityGate {
   }
 
   /**
-   * A file below a folder that the app serves, judged like any other: the folder may hold what nobody may read. Not noted, since a film
-   * is asked for in hundreds of parts.
+   * A file in a folder that the app serves, checked like any other: the folder may contain files that are off limits. Not logged, since a
+   * video is requested in hundreds of parts.
    */
   async resolveServed(origin: string, folder: string, path: string): Promise<string> {
     const { target, isAllowed } = await this.#find(origin, join(folder, path), this.#hasAllFiles(origin));
@@ -129,17 +129,17 @@ export class CapabilityGate {
     const [scope, own] = await Promise.all([this.scopeOf(origin), realTarget(this.#options.baseDir)]);
     const asked = resolve(scope, expandTilde(path));
     const target = await realTarget(asked, { itself: use === 'itself' });
-    // An app may not remove or rename its own folder: another one in its place could lead anywhere.
+    // An app may not remove or rename its own folder, since a replacement could point anywhere.
     const isOwn = isInside(scope, target) && !(use === 'itself' && target === scope);
-    // An app that could write the file of grants could give itself every right. So no app reaches the folder of that file, nor moves a
-    // folder around it.
+    // An app that could write the grants file could give itself every right. So no app can access that file's folder or move a folder that
+    // contains it.
     const isAllowed =
       (await this.#staysConfined(asked, target)) &&
       (isOwn || (isFull && !isInside(own, target) && !(use === 'itself' && isInside(target, own))));
     return { target, isAllowed };
   }
 
-  /** A link that leads out of a project may be the work of the project's programs, to have the app read a file there for them. */
+  /** A link that leads out of a project may have been planted by the project's programs to make the app read a file for them. */
   async #staysConfined(asked: string, target: string): Promise<boolean> {
     const folders = this.#options.confined?.() ?? [];
     if (folders.length === 0) return true;
@@ -159,7 +159,7 @@ export class CapabilityGate {
   }
 }
 
-/** The name of an origin's folder: readable, and different for each origin, since no host holds a "%". */
+/** The name of an origin's folder: readable, and unique, since no host contains a "%". */
 function folderName(origin: string): string {
   const { protocol, host } = new URL(origin);
   return (protocol === 'https:' ? '' : 'http%') + host.replaceAll(':', '%');

@@ -5,7 +5,7 @@ import type { Shell } from '../shell/index.ts';
 import { mayAsk, wasToldNo } from './patience.ts';
 import { rights } from './rights.ts';
 
-/** Commands of "gh" that need no sign-in, since they only tell about the program. */
+/** Commands of "gh" that need no sign-in, since they are only about the program itself. */
 const KNOWS_BY_ITSELF = /^(-.*|version|help|completion|alias|config)$/;
 
 export async function credentialsFor(
@@ -21,7 +21,7 @@ export async function credentialsFor(
     command === 'gh' ? !KNOWS_BY_ITSELF.test(args[0] ?? 'help') : args.some((one) => isAt(codeHost, one));
   let token = account.getToken();
   if (!token && needsOne && mayAsk(caller)) {
-    token = await account.ensureToken().catch(() => null); // the program says that nobody is signed in
+    token = await account.ensureToken().catch(() => null); // the program reports that nobody is signed in
     if (!token) wasToldNo(caller);
   }
   return token ? githubAuthEnv(token, codeHost) : {};

@@ -13,9 +13,9 @@ import {
 
 export type PermissionDecision = {
   alreadyHeld: boolean;
-  /** The part of the request that the app does not hold yet. */
+  /** The part of the request that the app does not have yet. */
   delta: CapabilityRequest;
-  /** Whoever gets this can do anything as the user, or keeps running when the browser is gone. */
+  /** An app with these rights can do anything as the user, or keeps running after the browser is gone. */
   requiresElevatedConfirm: boolean;
 };
 
@@ -43,7 +43,7 @@ const storedSnapshot = z.object({ origins: z.record(z.string(), z.unknown()) });
 
 export class GrantStore extends Emitter<{ changed: [origin: string] }> {
   readonly #stored = new Map<string, OriginGrant>();
-  /** Rights that come from settings. They hold for this run alone, since they must end with the settings. */
+  /** Rights from settings. They apply only to this run, so that they end when the settings are removed. */
   readonly #given = new Map<string, OriginGrant>();
   readonly #trusted: ReadonlySet<string>;
 
@@ -52,7 +52,7 @@ export class GrantStore extends Emitter<{ changed: [origin: string] }> {
     this.#trusted = new Set(trustedOrigins);
   }
 
-  /** Whether the app gets what it wants without a question. */
+  /** Whether the app gets what it requests without a prompt. */
   isTrusted(origin: string): boolean {
     return this.#trusted.has(origin);
   }
@@ -61,7 +61,7 @@ export class GrantStore extends Emitter<{ changed: [origin: string] }> {
     return joined(this.#stored.get(origin) ?? NO_GRANT, this.#given.get(origin) ?? {});
   }
 
-  /** The sites that hold any right. */
+  /** The sites that have any rights. */
   origins(): string[] {
     return [...new Set([...this.#stored.keys(), ...this.#given.keys()])].sort();
   }
@@ -86,7 +86,7 @@ export class GrantStore extends Emitter<{ changed: [origin: string] }> {
     };
   }
 
-  /** Gives the rights and keeps them for the next runs, unless they are `forThisRun`. */
+  /** Grants the rights and saves them for later runs, unless `forThisRun` is set. */
   grant(origin: string, request: CapabilityRequest, { forThisRun = false } = {}): OriginGrant {
     const place = forThisRun ? this.#given : this.#stored;
     place.set(origin, joined(place.get(origin) ?? NO_GRANT, request));
@@ -103,7 +103,7 @@ export class GrantStore extends Emitter<{ changed: [origin: string] }> {
     return { origins: Object.fromEntries(this.#stored) };
   }
 
-  /** Takes of each origin what can be understood, in place of what was kept before. False when it is no snapshot at all. */
+  /** Replaces the stored grants with everything in the snapshot that can be parsed. False if it is not a snapshot at all. */
   restore(snapshot: unknown): boolean {
     const read = storedSnapshot.safeParse(snapshot);
     if (!read.success) return false;

@@ -15,7 +15,7 @@ afterEach(async () => {
   ends = new AsyncDisposableStack();
 });
 
-/** The host that a page gets whose app was granted all files and "bash". */
+/** The host for a page whose app was granted all files and "bash". */
 function pageHost(): QuibHost {
   const main = startMain();
   ends.use(main);
@@ -28,7 +28,7 @@ function pageHost(): QuibHost {
   const caller = { kind: 'page', page, identity, origin, gone: gone.signal, isPageItself: true } as unknown as Caller;
   return createBrowserHost(
     browserApi({
-      // Messages between processes are copies.
+      // Messages between processes are copied.
       invoke: async (channel, payload) => shell.calls.call(caller, channel, JSON.parse(JSON.stringify(payload ?? {}))),
       subscribe: (event, hear) => shell.calls.follow(caller, event, async (news) => hear(news)),
     }),
@@ -84,13 +84,13 @@ test.each([
   expect((await asleep).said).toBe('');
 });
 
-test('a program gets only the variables that it is given, or ours when it is given none', async () => {
+test('a program gets only the given environment, or ours if none is given', async () => {
   const said = async (env?: Record<string, string>) =>
     (await ended(createNodeHost(), 'echo "${HOME-homeless}"', { env, replaceEnv: true })).said.trim();
   expect([await said({ GIVEN: 'yes' }), await said()]).toEqual(['homeless', process.env.HOME]);
 });
 
-test.each([undefined, '0'])('bash at level %s does not begin with what the user has for a shell', async (SHLVL) => {
+test.each([undefined, '0'])("bash at shell level %s does not run the user's startup files", async (SHLVL) => {
   const home = mkdtempSync(join(tmpdir(), 'host-'));
   ends.defer(() => rmSync(home, { recursive: true }));
   writeFileSync(join(home, '.bashrc'), 'echo Welcome\n');
@@ -98,7 +98,7 @@ test.each([undefined, '0'])('bash at level %s does not begin with what the user 
   expect(said).toBe('done\n');
 });
 
-test('a program that is refused or missing says so, and what it leaves running holds nobody up', async () => {
+test('a refused or missing program reports an error, and background processes do not delay its exit', async () => {
   const failure = ({ process }: QuibHost, command: string) =>
     new Promise<Error>((resolve) => process.spawn(command, []).onError(resolve));
   expect(await failure(pageHost(), 'node')).toMatchObject({ code: 'not-granted' });
@@ -108,13 +108,13 @@ test('a program that is refused or missing says so, and what it leaves running h
   const sleeper = new Promise<number>((resolve) => child.onStdout((chunk) => resolve(Number(chunk))));
   const whole = new Promise<void>((resolve) => child.onExit(() => resolve()));
   await new Promise<void>((resolve) => child.onProcessExit(() => resolve()));
-  const pid = await sleeper; // before its last words are given up
+  const pid = await sleeper; // before the rest of the output is dropped
   child.closeStdio();
   await whole;
   globalThis.process.kill(pid);
 });
 
-test('a tool works on the host that it was given, else on the one of this process', () => {
+test("a tool uses the host it is given, or this process's host by default", () => {
   const given = createNodeHost();
   const standard = getHost();
   expect([getHost({ host: given }), getHost({})]).toEqual([given, standard]);

@@ -8,7 +8,7 @@ import { realTarget } from './scoped-path.ts';
 
 let defaultHost: QuibHost | null = null;
 
-/** A tool's own host where it was given one, such as a page's; else the one of this process. */
+/** The host that a tool was given, such as a page's; otherwise this process's own. */
 export const getHost = (context: { host?: QuibHost | undefined } = {}): QuibHost =>
   context.host ?? (defaultHost ??= createNodeHost());
 
@@ -30,7 +30,7 @@ export const createNodeHost = (): QuibHost => ({
 
 const itself = (path: string): Promise<string> => realTarget(path, { itself: true });
 
-/** Follows links as every program does, and then goes by the same functions as the files of web apps. */
+/** Follows links like any program, and then uses the same functions as the files of web apps. */
 export const nodeFs: HostFs = {
   readFile: async (path) => judgedFs.readFile(await realTarget(path)),
   readFileBytes: async (path) => judgedFs.readFileBytes(await realTarget(path)),
@@ -63,7 +63,7 @@ function spawnHere(command: string, args: readonly string[], options: HostSpawnO
     killCmd: (pid, name) => killCmd?.(pid, name) ?? wholeTree(pid),
   });
   const { stdin, stdout, stderr } = child;
-  // Unread output would hold the program's end back.
+  // Unread output would delay the program's end.
   void child.exited.then(() =>
     [stdout, stderr].map((output) => output?.listenerCount('data') === 0 && output.resume()),
   );

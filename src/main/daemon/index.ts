@@ -24,14 +24,14 @@ export { isProgramRunning } from './processes.ts';
 export { confineAt, startAt, startPlace } from './projects.ts';
 export { expandTilde } from './scoped-path.ts';
 
-/** Asked before each use of the machine by a web app. */
+/** Checked before each use of the machine by a web app. */
 export const gateOf = (shell: Shell): CapabilityGate => rights.of(shell).daemon.gate;
 
-/** Where a file lies that the app means, if it may use it. */
+/** Resolves an app's path to the real file, if the app may use it. */
 export const resolveForApp = (shell: Shell, { origin }: Pick<Caller, 'origin'>, path: string): Promise<string> =>
   rights.of(shell).daemon.gate.resolveFsPath(origin, path);
 
-/** Nothing runs pages without a tab yet, so all are refused. */
+/** Nothing runs pages without a tab yet, so all requests are refused. */
 const workers = perShell(
   (shell) =>
     new WorkersAdapter({
@@ -56,7 +56,7 @@ export const daemon: Capability = {
     const held = rights.of(shell).daemon.store.query(origin)[grant];
     return Array.isArray(held) ? held.length > 0 : held !== false && held !== 'none';
   },
-  /** What somebody allowed their apps here holds for nobody who comes after them. Only the first account has such rights. */
+  /** The next user must not inherit what the previous one allowed. Only the first account has such rights. */
   accountDeleted({ localId }, shell) {
     if (localId !== DEFAULT_LOCAL_ID) return;
     const { baseDir, daemon, audit } = rights.of(shell);
@@ -64,7 +64,7 @@ export const daemon: Capability = {
     audit.forget();
     codeHostAccount.of(shell).clearToken();
     void throwAwayFiles(baseDir, shell).catch((error: Error) =>
-      console.error(`[rights] files of deleted apps stay in ${baseDir}: ${error.message}`),
+      console.error(`[rights] could not delete the files of removed apps in ${baseDir}: ${error.message}`),
     );
   },
   commands: {
@@ -75,7 +75,7 @@ export const daemon: Capability = {
   },
 };
 
-/** The next person's apps begin with none. Somebody's work may be among them, so the system's trash gets them. */
+/** The next user's apps start without files. They may contain someone's work, so they go to the system's trash. */
 async function throwAwayFiles(baseDir: string, { platform }: Shell): Promise<void> {
   const files = appsFolder(baseDir);
   if (!existsSync(files)) return;

@@ -4,11 +4,13 @@ import type { Caller } from '../calls/index.ts';
 import { type Shell, siteLife } from '../shell/index.ts';
 import { rights } from './rights.ts';
 
-/** Names the owner of what a site has started. All pages of one site are the same owner, so each finds what another one started. */
+/**
+ * Identifies the owner of programs that a site has started. All pages of a site are the same owner, so each finds what another one started.
+ */
 export const ownerOf = ({ identity, origin }: Pick<Caller, 'identity' | 'origin'>): string =>
   `${identity.id} ${origin}`;
 
-/** `end` is called with the last page of the caller's site, and when the user takes the right back. The result forgets it. */
+/** Calls `end` when the last page of the caller's site closes, or when the user revokes the right. Call the result to unsubscribe. */
 export function endWithRight(
   shell: Shell,
   caller: Caller,
@@ -21,7 +23,7 @@ export function endWithRight(
   };
 }
 
-/** Ends something that goes on without a page, once the user takes the right back. */
+/** Ends something that runs without a page when the user revokes the right. */
 export function endWithoutRight(
   shell: Shell,
   origin: string,

@@ -3,7 +3,7 @@ import { setImmediate as turn } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { Output } from './output.ts';
 
-test('a slow reader holds the program, and what a page did not hear any more its next document does', async () => {
+test('a slow reader pauses the program, and output missed by one document reaches the next', async () => {
   let written = 0;
   const program = new Readable({
     read() {

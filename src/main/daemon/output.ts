@@ -1,16 +1,16 @@
 /** The output of a program, for pages that come and go. Nobody misses the beginning, and a slow reader holds up the program. */
 import type { Readable } from 'node:stream';
 
-/** Gets a part of the output. Resolves when the reader has heard it, with false when the reader had gone. */
+/** Receives a chunk of output. Resolves once the reader has it, with false if the reader was gone. */
 export type Hear = (chunk: string) => unknown;
 
-/** So many characters wait in memory for a reader; then the program has to wait too. */
+/** How many characters to buffer for a reader before pausing the program. */
 const KEPT_CHARACTERS = 1_000_000;
-/** Shorter parts are put together before they are told. Longer ones stay apart, since joining them is slower than telling them. */
+/** Shorter chunks are joined before sending. Longer ones stay separate, since joining them is slower than sending them. */
 const PART_CHARACTERS = 64_000;
 /**
- * How long output waits for a reader: a page that is loaded anew is back by then. After that the program goes on, and only its last words
- * are kept.
+ * How long output waits for a reader: a reloading page is back by then. After that, the program continues, and only its last output is
+ * kept.
  */
 const PATIENCE_MS = 5000;
 
@@ -19,31 +19,28 @@ export type OutputOptions = { encoding?: BufferEncoding; patienceMs?: number };
 export class Output {
   readonly #patienceMs: number;
   readonly #readers = new Set<Hear>();
-  /** Output that nobody has been told yet. */
+  /** Output not sent to any reader yet. */
   #kept: string[] = [];
-  /** How many parts were told and not heard yet: the next parts are on their way while the readers still have some. */
+  /** Characters in flight. The next chunks are sent while the readers still have some to process. */
   #underway = 0;
-  /** How many parts at the beginning of `#kept` have come back, since they were told to a page that had gone. */
+  /** How many chunks at the start of `#kept` were returned because they were sent to a page that was gone. */
   #returned = 0;
-  /**
-   * Set while parts that are under way must be heard or come back. Nothing more is told until then, or a reader would hear the parts in
-   * another order.
-   */
+  /** Set while chunks in flight must be received or returned. Nothing more is sent until then, to keep the output in order. */
   #isSettling = false;
   #heard = Promise.withResolvers<void>();
   #come: (() => void) | null = null;
-  /** Set when the output has waited for a reader in vain. */
+  /** Set after the output has waited for a reader in vain. */
   #isAlone = false;
-  /** Resolves when all output was read and told, or when nobody wanted it. */
+  /** Resolves when all output has been read and delivered, or when nobody wanted it. */
   readonly ended: Promise<void>;
 
-  /** With endless patience nothing is ever lost, and whoever writes waits. */
+  /** With an infinite `patienceMs`, nothing is ever lost, and the writing program waits. */
   constructor(stream: Readable | null, { encoding = 'utf8', patienceMs = PATIENCE_MS }: OutputOptions = {}) {
     this.#patienceMs = patienceMs;
     this.ended = stream ? this.#pump(stream.setEncoding(encoding)) : Promise.resolve();
   }
 
-  /** Begins with what nobody has heard yet. */
+  /** Starts with output that nobody has received yet. */
   follow(hear: Hear): () => void {
     this.#readers.add(hear);
     this.#isAlone = false;
@@ -78,12 +75,12 @@ export class Output {
   #tell(): void {
     while (this.#readers.size > 0 && !this.#isSettling && this.#kept.length > 0) {
       const isWorthwhile = this.#underway === 0 || this.#kept.length > 1 || this.#kept[0]!.length > PART_CHARACTERS / 2;
-      if (!isWorthwhile) return; // more output comes while the listeners take this part
+      if (!isWorthwhile) return; // more output arrives while the readers process this chunk
       const part = this.#kept.shift()!;
       this.#underway += part.length;
       void this.#tellAll(part).then((isHeard) => {
         this.#underway -= part.length;
-        if (!isHeard) this.#kept.splice(this.#returned++, 0, part); // the page's next document hears this part
+        if (!isHeard) this.#kept.splice(this.#returned++, 0, part); // the page's next document gets this chunk
         this.#isSettling = this.#underway > 0 && (this.#isSettling || !isHeard);
         if (this.#underway === 0) this.#returned = 0;
         this.#tell();

@@ -28,13 +28,13 @@ type Running = {
   child: Child;
   stdout: Output;
   stderr: Output;
-  /** Resolves when the program has ended and all its output was told. */
+  /** Resolves when the program has exited and all its output was delivered. */
   ended: Promise<Ended>;
 };
 type Spawn = TakenBy<(typeof processCalls)['process.spawn']>;
 
 const MOST_AT_ONCE = 64;
-/** A page that was just loaded anew still learns how it ended. */
+/** Lets a page that just reloaded still learn how the program ended. */
 const REMEMBERED_MS = 60_000;
 
 const table = perShell(() => ({ running: new Map<string, Running>(), last: 0 }));
@@ -72,7 +72,7 @@ async function spawn(caller: Caller, asked: Spawn, shell: Shell): Promise<{ id: 
   if (failure) throw new ToolUnavailableError(cmd, failure);
   const { args, opts } = cmd === 'git' ? await placeOfGit(caller, asked, shell) : asked;
   const place = await startPlace(caller, cmd, opts, shell);
-  await mkdir(place.cwd, { recursive: true }).catch(() => {}); // the start says what is wrong
+  await mkdir(place.cwd, { recursive: true }).catch(() => {}); // starting the program reports the problem
 
   const credentials = await credentialsFor(shell, caller, cmd, args);
   const own = Object.fromEntries(Object.entries(opts.env ?? {}).map(([name, value]) => [name, value ?? undefined]));
@@ -112,7 +112,7 @@ async function spawn(caller: Caller, asked: Spawn, shell: Shell): Promise<{ id: 
   return { id, pid: child.pid };
 }
 
-/** Whether a program runs that somebody may wait for. */
+/** Whether any program is running that someone may wait for. */
 export const isProgramRunning = (shell: Shell): boolean =>
   [...table.of(shell).running.values()].some(
     ({ child }) => child.process.exitCode === null && child.process.signalCode === null,

@@ -28,7 +28,7 @@ test.each<[argv: string[], env?: Env]>([
   [bash('cat "$1"', 'bash', 'shop/list')],
   [bash(`git add shop; git commit -m "Fix the shop (again); it's #3" && git push`)],
   [['node', 'tool.js'], { TITLE: 'shop', PLACE: 'https://shop.test/shop', PATH: `${process.env.PATH}:/usr/games` }],
-])('beside a project runs what only reads there: %j %j', async (argv, env = {}) => {
+])('outside a project, commands that only read it can run: %j %j', async (argv, env = {}) => {
   expect(await codeOfProject([shop], { cwd, argv, env })).toBeNull();
 });
 
@@ -75,11 +75,11 @@ test.each<[argv: string[], env?: Env]>([
   [['npm', 'install']],
   [['pnpm', '-r', 'test']],
   [bash('npm run build --workspaces')],
-])('beside a project does not start what would run its code: %j %j', async (argv, env = {}) => {
+])('outside a project, commands that would run its code are found: %j %j', async (argv, env = {}) => {
   expect(await codeOfProject([shop], { cwd, argv, env })).toMatchObject({ folder: shop });
 });
 
-test("Git does not look into a project that is a repository's submodule", async () => {
+test('Git does not look inside a project that is a submodule', async () => {
   const git = (line: string) =>
     execFileSync('git', ['-c', 'user.name=me', '-c', 'user.email=me@quib.test', ...line.split(' ')], {
       cwd,

@@ -15,7 +15,7 @@ import { expandTilde, realTarget } from './scoped-path.ts';
 export type Start = {
   cwd: string;
   argv: readonly string[];
-  /** The variables that the program gets beside our own. */
+  /** The program's variables in addition to our own. */
   env: Readonly<Record<string, string | null | undefined>>;
 };
 
@@ -26,49 +26,49 @@ const COMMAND_ONLY_READS: Readonly<Record<string, RegExp>> = {
 };
 /** Options of "rg" whose value is a program that "rg" runs. */
 const RUNS_FOR_RG = /^--(pre|hostname-bin)(=|$)/;
-/** Programs whose first word is a command and no file. */
+/** Programs whose first argument is a command, not a file. */
 const HAS_COMMANDS = /^(gh|git|npm|pnpm|uv)$/;
 const PACKAGE_MANAGER = /^(npm|npx|pnpm)$/;
-/** Commands of package managers that run no scripts but those of the package in the working folder. */
+/** Commands of package managers that only run scripts of the package in the working folder. */
 const OWN_PACKAGE = /^(exec|ls|outdated|run|run-script|start|t|test|view|--version|-v)?$/;
-/** Options that have a package manager work on other packages of the workspace. */
+/** Options that make a package manager work on other packages in the workspace. */
 const FOR_WORKSPACE = /^(--?ws?(=.*)?|--work.*|-F.*|-r|--(rec|filter).*)$/;
 const USES_GIT = /^(gh|git)$/;
 
-/** Options of Git itself that are followed by a value. */
+/** Options of Git itself that take a value. */
 export const GIT_WITH_VALUE = /^(-[cC]|--(git-dir|work-tree|namespace|exec-path|config-env|attr-source))$/;
-/** Commands of Git that are followed by another repository, and then by names of branches. */
+/** Commands of Git that are followed by another repository and then by branch names. */
 const GIT_TO_OTHERS = /^(fetch|pull|push)$/;
 const GIT_PLAIN_OPTION = /^(-[fqu]|--(all|ff-only|force|force-with-lease|prune|rebase|set-upstream|tags))$/;
 
-/** Options whose value is a script, which names files among other words. */
+/** Options whose value is a script, in which file names are mixed with other words. */
 const WITH_SCRIPT = /^(-[a-z]*[cep]|--(eval|print))$/;
 const IS_SCRIPT = /^--(eval|print)=/;
 const SHELL = /^(ba|da|z)?sh$/;
 const SHELL_SCRIPT_NEXT = /^-[a-z]*c[a-z]*$/;
-/** How most scripts begin the path of a folder. */
+/** How most scripts start a folder path. */
 const KNOWN_FOLDER = /"?\$\{?(HOME|PWD)\}?"?(?=\/)/g;
 
-/** Variables that programs take for code or for a folder. In all other variables a single word is text, and only a path counts. */
+/** Variables that programs interpret as code or as a folder. In all others, a single word is text, and only a path counts. */
 const VARIABLE_RUNS = /PATH|HOME|DIR|TREE|PREFIX|CONFIG|OPT|LIB|COMMAND|FUNC|EDITOR|PAGER|DIFF|STARTUP|^(BASH_)?ENV$/i;
 
-/** The word by which the program would run files of a project, and the project's folder; null when no word does. */
+/** The word that would make the program run a project's files, and the project's folder; null if there is none. */
 export async function codeOfProject(
   folders: readonly string[],
   { cwd, argv, env }: Start,
 ): Promise<{ word: string; folder: string } | null> {
   if (folders.length === 0) return null;
-  /** Each folder on the way to what a word names, with that word: a program of the project may have put a link on the way. */
+  /** Each folder on the path that a word names, with that word: a project's program may have put a link anywhere along it. */
   const steps = new Map<string, string>();
   for (const word of [...wordsThatCount(argv, cwd), ...valuesThatCount(env, cwd)])
     if (word && !word.includes('\0'))
       for (const step of stepsTo(resolve(cwd, expandTilde(word.replace(/^file:(\/\/)?/, ''))))) {
-        if (steps.has(step)) break; // its parents are there, too
+        if (steps.has(step)) break; // its parents were already added
         steps.set(step, word);
       }
   const found = await Promise.all(
     [...steps].map(async ([step, word]) => {
-      if (!(await lstat(step).catch(() => null))) return null; // as for most words of a long script
+      if (!(await lstat(step).catch(() => null))) return null; // true of most words in a long script
       const place = await realTarget(step).catch(() => '');
       const folder = folders.find((one) => isInside(one, place));
       return folder === undefined ? null : { word, folder };
@@ -81,7 +81,7 @@ const stepsTo = (path: string): string[] => [path, ...ancestorsOf(path)];
 
 function wordsThatCount(argv: readonly string[], cwd: string): string[] {
   return argv.slice(0, countOf(argv)).flatMap((word, index) => {
-    if (index === 0) return /[\\/]/.test(word) ? [word] : []; // the rest is looked for on PATH
+    if (index === 0) return /[\\/]/.test(word) ? [word] : []; // a bare name is looked up on PATH
     if (isCommand(argv, index)) return [];
     if (index === scriptOfShell(argv)) return wordsOfScript(word, cwd);
     const before = argv.slice(1, index).findLast((one) => one !== '--') ?? '';
@@ -95,7 +95,7 @@ function wordsThatCount(argv: readonly string[], cwd: string): string[] {
   });
 }
 
-/** How many words of the command line can be code, counted from the first word. The program only reads the rest. */
+/** How many words of the command line can be code, counted from the first. The rest is only read by the program. */
 function countOf(argv: readonly string[]): number {
   const program = nameOf(argv);
   if (ONLY_READS.test(program)) return argv.some((word) => RUNS_FOR_RG.test(word)) ? Infinity : 1;
@@ -113,14 +113,14 @@ function countOf(argv: readonly string[]): number {
 
 const nameOf = ([program = '']: readonly string[]): string => basename(program).replace(/\.(exe|cmd)$/i, '');
 
-/** "npm test" and "npm run shop" name scripts of the package that the program starts in. */
+/** "npm test" and "npm run shop" name scripts of the package in the working folder. */
 function isCommand(argv: readonly string[], index: number): boolean {
   const program = nameOf(argv);
   if (!HAS_COMMANDS.test(program) || !/^\w[\w:-]*$/.test(argv[index]!)) return false;
   return index === 1 || (index === 2 && argv[1] === 'run' && PACKAGE_MANAGER.test(program));
 }
 
-/** Where the script stands in "bash -c -l SCRIPT"; 0: nowhere. */
+/** The index of the script in "bash -c -l SCRIPT"; 0 if there is none. */
 function scriptOfShell(argv: readonly string[]): number {
   if (!SHELL.test(nameOf(argv))) return 0;
   const option = argv.findIndex((word, index) => index > 0 && SHELL_SCRIPT_NEXT.test(word));
@@ -133,8 +133,8 @@ const wordsOfScript = (script: string, cwd: string): string[] =>
   partsOf(script, cwd);
 
 /**
- * The commands of a script that only reads files, with a quotation mark in place of each text in quotes. Null when a command does more, or
- * when the script is too involved to tell.
+ * The commands of a script that only reads files, with quoted text replaced by a quotation mark. Null if a command does more, or if the
+ * script is too complex to tell.
  */
 function plainCommands(script: string): string[][] | null {
   const bare = script
@@ -163,8 +163,8 @@ function valuesThatCount(env: Start['env'], cwd: string): string[] {
 }
 
 /**
- * Some commands run code of other folders without naming them: "npm run build --workspaces" and "npm install" run the scripts of every
- * package, and "git status" runs what the settings of each submodule name.
+ * Some commands run code from other folders without naming them: "npm run build --workspaces" and "npm install" run the scripts of every
+ * package, and "git status" runs what each submodule's settings specify.
  */
 async function codeOfWhole(folders: readonly string[], { cwd, argv, env }: Start): ReturnType<typeof codeOfProject> {
   const script = scriptOfShell(argv);
@@ -182,18 +182,18 @@ async function codeOfWhole(folders: readonly string[], { cwd, argv, env }: Start
   for (const place of new Set([...stepsTo(start), ...named]))
     for (const folder of folders) {
       if (place === folder || !isInside(place, folder)) continue; // our own Git must not start in a project either
-      const isMeant = ofWorkspace?.startsWith('pnpm -') && place === start; // pnpm then takes all packages below, without a workspace file
+      const isMeant = ofWorkspace?.startsWith('pnpm -') && place === start; // pnpm then uses all packages below, without a workspace file
       if (ofWorkspace !== null && (isMeant || (await isWorkspace(place)))) return { word: ofWorkspace, folder };
       if (ofGit !== undefined && (await hasSubmodule(place, folder))) return { word: ofGit, folder };
     }
   return null;
 }
 
-/** The package manager and what has it run scripts of other packages, or null. */
+/** The package manager and the word that makes it run scripts of other packages, or null. */
 function wordForWorkspace(command: readonly string[], env: Start['env']): string | null {
   const at = command.findIndex((word) => PACKAGE_MANAGER.test(word));
   if (at < 0) return null;
-  const end = command.indexOf('--', at); // what follows is for the script
+  const end = command.indexOf('--', at); // the rest is passed to the script
   const [program = '', first = '', ...rest] = command.slice(at, end < 0 ? undefined : end);
   const settings = Object.keys(env).flatMap((name) =>
     /^p?npm_config_/i.test(name) ? [name.toLowerCase().replace(/^.*?config_/, '--')] : [],

@@ -62,19 +62,19 @@ function takeDown(shell: Shell, id: string, { origin }: Pick<Caller, 'origin'>, 
   );
 }
 
-/** Projects that have an account, by the site of their app. */
+/** Projects that have an account, grouped by their app's site. */
 export function projectsOf(shell: Shell): Map<string, { id: string; folder: string; account: string }[]> {
   const { projects } = rights.of(shell);
   try {
     const all = projects.all().map((one) => ({ ...one, account: usernameFor(one.id) }));
     return Map.groupBy(all, ({ origin }) => origin);
   } catch (error) {
-    console.error(`[sandbox] ${(error as Error).message}`); // rights can be taken back all the same
+    console.error(`[sandbox] ${(error as Error).message}`); // rights can still be revoked
     return new Map();
   }
 }
 
-/** By the user, who needs no page of the app for it. */
+/** Called by the user, without a page of the app. */
 export async function removeProject(shell: Shell, id: string, parent: Window): Promise<void> {
   const project = rights.of(shell).projects.find(id);
   if (!project) return;
@@ -91,19 +91,19 @@ type Started = TakenBy<(typeof processCalls)['process.spawn']>;
 type Asked = Started['opts'];
 export type StartPlace = {
   cwd: string;
-  /** Whose account the program gets; null: the user's own. */
+  /** Whose account runs the program; null for the user's own. */
   project: Project | null;
   /** Variables for a program that runs as the user but keeps its files in the project. */
   env: Record<string, string>;
   /** The variables that the app adds. */
   given: Start['env'];
-  /** The app wants the program to run as the user, whatever the program finds in projects. */
+  /** The app wants the program to run as the user, even if it uses files from projects. */
   isFree: boolean;
 };
 
 /**
- * "git -C FOLDER" runs what the settings in that folder name. When the folder belongs to a project, Git starts in the folder instead, which
- * has the same effect.
+ * "git -C FOLDER" runs what that folder's settings specify. If the folder belongs to a project, start Git inside it instead, which has the
+ * same effect.
  */
 export async function placeOfGit(caller: Caller, asked: Started, shell: Shell): Promise<Started> {
   const { daemon, projects } = rights.of(shell);
@@ -123,7 +123,7 @@ export async function placeOfGit(caller: Caller, asked: Started, shell: Shell): 
   return { ...asked, args: [...own, ...rest], opts: { ...asked.opts, cwd: folder } };
 }
 
-/** What lies in the folder of a project may have been put there to run as the user. So the folder decides, whatever the app says. */
+/** Files in a project's folder may have been put there to be run as the user. So the folder decides, whatever the app says. */
 export async function startPlace(
   { origin }: Pick<Caller, 'origin'>,
   cmd: string,
@@ -167,8 +167,8 @@ export async function startPlace(
 }
 
 /**
- * "node shop/tool.js", started beside the project "shop", would run as the user what a program of the project may have written. So an app
- * that names a file of a project is told to start the program in the project.
+ * "node shop/tool.js", started next to the project "shop", would run code as the user that the project's programs may have written. So an
+ * app that names a project's file is told to start the program in the project.
  */
 async function refuseFromOutside(shell: Shell, start: Start): Promise<void> {
   const found = await codeOfProject(rights.of(shell).projects.folders(), start);
@@ -178,7 +178,7 @@ async function refuseFromOutside(shell: Shell, start: Start): Promise<void> {
     );
 }
 
-/** `env` is laid over our own environment, of which another account gets only what tells of language and terminal. */
+/** `env` is merged into our own environment. Another account gets only our language and terminal variables. */
 export async function startAt(
   shell: Shell,
   { cwd, project, env: own, given, isFree }: StartPlace,
@@ -204,7 +204,7 @@ export async function startAt(
   }
 }
 
-/** For programs that something else starts, such as those in a terminal. Null: it is no folder of a project. */
+/** For programs started by something else, such as those in a terminal. Null if the folder is not in a project. */
 export async function confineAt(
   shell: Shell,
   { origin }: Pick<Caller, 'origin'>,
@@ -237,7 +237,7 @@ async function folderOf({ origin }: Caller, asked: string, shell: Shell): Promis
   return folder;
 }
 
-/** `app` is null when the user began the change: the user's own question waits for no question of an app. */
+/** `app` is null if the user started the change: the user's own question does not wait for an app's. */
 type Asker = { parent: Window | null; app: Caller | null };
 
 const questions = perShell(() => new Turns());

@@ -16,7 +16,7 @@ import { createAuditFile } from './audit.ts';
 import { BrowserDaemon } from './browser-daemon.ts';
 import { askForGrant } from './prompt.ts';
 
-/** How long a program may still close its files after its right was taken back. */
+/** How long a program has to close its files after its right was revoked. */
 const TO_END_MS = 3000;
 /** How long another browser may take to write the file. */
 const OTHER_BROWSER_MS = 1000;
@@ -63,22 +63,22 @@ export const rights = perShell((shell) => {
   return { baseDir, daemon, projects, audit, auditFile, secrets: new AppSecrets(userData, platform.secrets) };
 });
 
-/** Browsers with data folders of their own share this file: what is taken back in one ends in the others as well. */
+/** Browsers with separate data folders share this file: a right revoked in one ends in the others too. */
 function followFile(file: string, changed: () => void): () => void {
   try {
     mkdirSync(dirname(file), { recursive: true });
     const watcher = watch(dirname(file), { persistent: false }, (_kind, name) => name === basename(file) && changed());
     watcher.on('error', (error) =>
-      console.error(`[rights] changes by other browsers count only later: ${error.message}`),
+      console.error(`[rights] changes by other browsers will apply later: ${error.message}`),
     );
     return () => watcher.close();
   } catch (error) {
-    console.error('[rights] changes by other browsers count only later:', error);
+    console.error('[rights] changes by other browsers will apply later:', error);
     return () => {};
   }
 }
 
-/** Makes the change in any case: a right must be taken back though its folder allows no lock. */
+/** Makes the change even without a lock: revoking a right must work in a folder where locking fails. */
 function whileLocked(path: string, change: () => void): void {
   let lock: ReturnType<typeof lockFile> | null = null;
   try {

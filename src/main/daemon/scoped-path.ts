@@ -6,8 +6,8 @@ import { homePath } from '../base/paths.ts';
 const MOST_LINKS = 40;
 
 /**
- * Follows every link, also one whose end does not exist yet, since writing there would make it. With `itself` the last part is
- * left alone: who removes or renames a link means the link.
+ * Resolves every link, even a dangling one, since writing there would create its target. With `itself`, the last part is not resolved:
+ * removing or renaming affects the link.
  */
 export async function realTarget(path: string, { itself = false } = {}, links = { left: MOST_LINKS }): Promise<string> {
   const whole = resolve(path);
@@ -25,7 +25,7 @@ export async function realTarget(path: string, { itself = false } = {}, links = 
   return realTarget(resolve(dirname(place), end), {}, links);
 }
 
-/** A leading "~" is the home folder, of this user alone. */
+/** A leading "~" is this user's home folder, never another user's. */
 export function expandTilde(path: string, home = homePath()): string {
   if (path === '~') return home;
   return path.startsWith('~/') ? join(home, path.slice(2)) : path;

@@ -3,7 +3,7 @@ import type { CapabilityGate } from './capability-gate.ts';
 
 export type WorkerHandle = { readonly id: string; close(): void };
 export type WorkerHost = {
-  /** Opens a page that nobody sees. No id is given twice while the program runs. */
+  /** Opens a hidden page. Ids are not reused while the program runs. */
   spawn(origin: string, url: string): Promise<WorkerHandle>;
 };
 

@@ -36,7 +36,7 @@ function adapterWith({ hosted = true } = {}) {
   return { ...start(), start, open, file, entries: () => JSON.parse(readFileSync(file, 'utf8')) };
 }
 
-test('workers belong to their site; those that start with the computer come back', async () => {
+test('workers belong to their site, and those that start with the computer are restored', async () => {
   const { workers, start, open, entries, setBackgroundEnabled } = adapterWith();
   const { id } = await workers.register(tasks, '@evil.test/work');
   expect(open.get(id)).toBe(`${tasks}/@evil.test/work`);
@@ -57,7 +57,7 @@ test('workers belong to their site; those that start with the computer come back
   expect([entries(), open.size]).toEqual([[], 0]);
 });
 
-test('without a host there are none, and the file stays as it is', async () => {
+test('without a host there are no workers, and the file is left unchanged', async () => {
   const { workers, file, setBackgroundEnabled } = adapterWith({ hosted: false });
   await expect(workers.register(notes, 'mail', true)).rejects.toMatchObject({
     message: 'NativeUnavailable: workers',

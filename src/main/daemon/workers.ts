@@ -8,7 +8,7 @@ import type { WorkerManager } from './worker-manager.ts';
 export type BootWorkerEntry = { origin: string; path: string };
 
 export type WorkersParts = {
-  /** Null as long as nothing can run workers. */
+  /** Null while nothing can run workers. */
   manager: WorkerManager | null;
   setBackgroundEnabled(enabled: boolean): void;
   file?: string;
@@ -17,7 +17,7 @@ export type WorkersParts = {
 export class WorkersAdapter {
   readonly #parts: WorkersParts;
   readonly #file: string;
-  /** Workers that were registered to start with the computer in this run, by their ids. */
+  /** Workers registered in this run to start with the computer, by id. */
   readonly #boot = new Map<string, BootWorkerEntry>();
 
   constructor(parts: WorkersParts) {
@@ -55,7 +55,7 @@ export class WorkersAdapter {
     return this.#parts.manager?.list(origin) ?? [];
   }
 
-  /** At the start of the browser. One that cannot start now is tried again the next time. */
+  /** Runs at browser startup. A worker that cannot start now is retried next time. */
   async rehydrate(): Promise<void> {
     const entries = this.#load();
     if (entries.length === 0) return;

@@ -42,5 +42,5 @@ async function capture({ shell, win }: ShellWindowContext, path: string): Promis
   } catch (error) {
     console.error('[capture] failed', error);
   }
-  if (shell.argv.includes('--headless')) win.close(); // nobody watches this run, and its picture is taken
+  if (shell.argv.includes('--headless')) win.close(); // nobody watches this run, and its screenshot is taken
 }

@@ -10,7 +10,7 @@ type State = { tabs: ChromeTab[]; apps: unknown[]; groups: unknown[]; activeTabI
 
 afterEach(() => void vi.useRealTimers());
 
-test('a written tab reaches the other windows of the identity, and no others', async () => {
+test("a new tab reaches the identity's other windows and no others", async () => {
   await using main = startMain();
   const { ask, open, told } = main;
   const [own, sibling, secret, secretSibling] = [
@@ -52,7 +52,7 @@ test('a written tab reaches the other windows of the identity, and no others', a
   expect(await ask(own, 'set-session', { tabs: [] })).toBeNull();
 });
 
-test('a tab that another device sent reaches the windows, and a window that does not know it yet cannot remove it', async () => {
+test('a tab from another device reaches every window, and cannot be removed by one that has not seen it', async () => {
   await using main = startMain();
   const { shell, ask, open, told } = main;
   const own = await open();
@@ -80,7 +80,7 @@ test('a tab that another device sent reaches the windows, and a window that does
   expect(store.tabs.map(({ url }) => url)).toContain('https://phone.test/');
 });
 
-test('the colours in an app’s manifest become those of its cover, in every window and at the next start', async () => {
+test("an app's manifest colors are used for its splash screen in every window and after a restart", async () => {
   await using main = startMain();
   const { shell, open, told } = main;
   const own = await open();
@@ -101,7 +101,7 @@ test('the colours in an app’s manifest become those of its cover, in every win
   expect(dockScope(shell).version).toBe(version);
 });
 
-test('a tab is shown in another window by a drop or by choice, and only while both are there', async () => {
+test('a tab can be moved to another window by dragging or by command', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   await using main = startMain();
   const { platform, ask, open, told } = main;
@@ -120,7 +120,7 @@ test('a tab is shown in another window by a drop or by choice, and only while bo
   told(target);
   expect(await show(target, 'drag-drop')).toEqual(shown);
   expect(told(target)).toContainEqual({ channel: 'vantle:state', activeTabId: tab.id, activeAppId: tab.app });
-  expect(await show(target, 'drag-drop')).toEqual(refused); // a drag counts once
+  expect(await show(target, 'drag-drop')).toEqual(refused); // each drag works only once
   await show(source, 'drag-start');
   vi.advanceTimersByTime(30_000);
   expect(await show(target, 'drag-drop')).toEqual(refused);
@@ -140,10 +140,10 @@ test('a tab is shown in another window by a drop or by choice, and only while bo
 
 test.each([
   ['missing', undefined],
-  ['beyond repair', '{"apps":'],
-  ['of another shape', '{"apps":{},"tabs":{}}'],
+  ['unreadable', '{"apps":'],
+  ['an object of another kind', '{"apps":{},"tabs":{}}'],
   ['a list', '[]'],
-])('a dock file that is %s: the windows’ own copy stands in, without its malformed records', async (_, content) => {
+])('if the dock file is %s, the windows’ copy replaces it, without malformed records', async (_, content) => {
   await using main = startMain();
   const { shell, userData, open, told } = main;
   const session = {

@@ -4,12 +4,12 @@ export type DockAppRecord = {
   appId: string;
   type: 'pwa' | 'web' | 'app' | 'group';
   title?: string;
-  /** An address, or the name of an icon for a group. */
+  /** A URL, or the name of a group's icon. */
   icon?: string;
   startUrl?: string;
   scope?: string;
   display?: string;
-  /** A group's colour, or the colour that a web app names. */
+  /** A group's color, or the color that a web app specifies. */
   themeColor?: string;
   backgroundColor?: string;
   themeColorDark?: string;
@@ -23,9 +23,9 @@ export type DockAppRecord = {
   chatConversationTitle?: string;
   brandSig?: string;
   order: number;
-  /** Stays when its last tab closes. */
+  /** Stays in the dock when its last tab closes. */
   pinned: boolean;
-  /** The tab that the app showed last; empty for none. */
+  /** The app's last visible tab; empty for none. */
   selectedTabId: string;
   rev: string;
 };
@@ -36,16 +36,16 @@ export type DockTabRecord = {
   url?: string;
   title?: string;
   favicon?: string;
-  /** The address that the tab was made with, until its first navigation. */
+  /** The address that the tab was created with, until its first navigation. */
   customUrl?: string;
-  /** Where a saved page was saved, and under which name. Older versions write neither. */
+  /** The address and title under which a page was saved. Older versions write neither. */
   savedUrl?: string;
   savedTitle?: string;
   backStack?: string[];
   fwdStack?: string[];
   hibernated?: true;
   order: number;
-  /** 0 for a tab that nobody looked at yet. */
+  /** 0 for a tab that was never viewed. */
   lastActive: number;
   rev: string;
 };
@@ -65,12 +65,12 @@ export type PersistedDock = {
   seedVersion: number | null;
   /** See `DockStore.isNew`. */
   isNew: boolean;
-  /** False for files of older versions, which know no apps that stay in the dock without a tab. */
+  /** False for files from older versions, in which apps could not stay in the dock without a tab. */
   keepsDefaults: boolean;
   recovery: DockLoadRecovery;
 };
 
-/** Files with a lower number, or none, get the default apps that they lack. */
+/** Files with a lower number, or none, get the default apps they are missing. */
 export const SEED_VERSION = 3;
 export const UNGROUPED_ORDER = 2000;
 
@@ -221,7 +221,7 @@ const asId = (value: unknown): string => (typeof value === 'string' && value.len
 const asText = (value: unknown): string => (typeof value === 'string' ? value : '');
 const asNumber = (value: unknown): number | null => (Number.isFinite(value) ? (value as number) : null);
 
-/** Without characters that are invisible or turn the direction of writing. */
+/** Removes invisible characters and those that change the text direction. */
 const cleanText = (value: unknown, limit: number): string =>
   asText(value)
     .replace(/[\u0000-\u001f\u007f\u202a-\u202e]/g, '')

@@ -16,7 +16,7 @@ export function reconcileDockStore(
   const wanted = new Map<string, Container>(
     [...apps.map(fromApp), ...groups.map(fromGroup)].map((container) => [container.appId, container]),
   );
-  // A tab can outlive its app for a moment; it must not vanish from the file for that.
+  // A tab can briefly outlive its app and must not disappear from the file because of that.
   const ownerId = (tab: ChromeTab) => (wanted.has(ownerOf(tab)) ? ownerOf(tab) : UNGROUPED_APP_ID);
   if (tabs.some((tab) => ownerId(tab) === UNGROUPED_APP_ID)) {
     wanted.set(UNGROUPED_APP_ID, { appId: UNGROUPED_APP_ID, type: 'web', order: UNGROUPED_ORDER, pinned: false });
@@ -27,7 +27,7 @@ export function reconcileDockStore(
   const ids = new Set(tabs.map(({ id }) => id));
   for (const { tabId } of store.tabs) if (!ids.has(tabId)) store.closeTab(tabId);
   for (const { appId } of store.apps) if (!wanted.has(appId)) store.removeApp(appId);
-  for (const container of wanted.values()) store.createApp(container); // a group goes with its last tab, unless a window lists it
+  for (const container of wanted.values()) store.createApp(container); // restores groups removed with their last tab but still listed
 
   const order = [...wanted.values()].sort((a, b) => a.order - b.order).map(({ appId }) => appId);
   if (store.apps.some(({ appId }, position) => appId !== order[position])) store.reorderApps(order);
@@ -36,7 +36,7 @@ export function reconcileDockStore(
   if (active && active !== store.currentTabId && ids.has(active)) store.selectTab(active);
 }
 
-/** Updates the store when only pages changed: titles, addresses and icons of tabs. */
+/** Updates the store when only pages changed: the titles, addresses, and icons of tabs. */
 export function updateDockStore(store: DockStore, tabs: ChromeTab[], known: ChromeTab[]): void {
   tabs.forEach((tab, position) => {
     const stored = tab === known[position] ? undefined : store.getTab(tab.id);
@@ -70,7 +70,7 @@ function putContainer(store: DockStore, container: Container): void {
   if (!stored) return void store.createApp(container);
   if (container.appId === UNGROUPED_APP_ID) return;
   const keys = container.type === 'group' ? GROUP_CONTENT : APP_CONTENT;
-  const { startUrl } = container; // an app keeps its first start page; one that had none can find it in its manifest
+  const { startUrl } = container; // an app keeps its first start page; one without may find it in its manifest
   const foundStart = startUrl && !stored.startUrl ? { startUrl } : null;
   if (foundStart || keys.some((key) => (stored[key] ?? '') !== (container[key] ?? ''))) {
     store.setAppContent(container.appId, {

@@ -43,48 +43,45 @@ const sorted = ({ tabs, apps, groups }: Expected) => ({
   groups: [...groups].sort(),
 });
 
-/** What every window of an identity shows alike. */
+/** The parts that all windows of an identity share. */
 const shape = ({ tabs, apps, groups }: DockStructure) => ({
   tabs: tabs.map(({ id, app, group, title }) => ({ id, app, group, title })),
   apps: apps.map(({ id, title }) => ({ id, title })),
   groups: groups.map(({ id, title }) => ({ id, title })),
 });
 
-describe('several windows edit one dock at once', () => {
-  test.each(Array.from({ length: 40 }, (_, seed) => seed + 1))(
-    'nothing is lost and nothing comes back, seed %i',
-    async (seed) => {
-      const random = seeded(seed);
-      const { folder, store, dock } = openStore();
-      const simulation = new Simulation(random, dock, store);
-      for (let life = 0; life < 3; life++) {
-        simulation.openWindow();
-        for (let step = 0; step < 250; step++) {
-          await simulation.step();
-          const { pages } = simulation;
-          if (pages.length < 4 && random(60) === 0) simulation.openWindow();
-          const leaving = pages[random(pages.length)]!;
-          if (pages.length > 1 && random(30) === 0 && leaving.client.settled) simulation.closeWindow(leaving);
-        }
-        await simulation.settle();
-        const { current } = simulation.scope;
-        expect(names(current)).toEqual(sorted(simulation.expected));
-        for (const { model } of simulation.pages) expect(shape(model)).toEqual(shape(current));
-        for (const { title, url } of current.tabs) {
-          const visited = simulation.addresses.get(title);
-          if (visited?.webContentsId) expect(url).toBe(visited.url);
-        }
-
-        // The program ends and starts again from its file.
-        flushFileWriters();
-        store.close();
-        const next = openStore(folder);
-        expect(names(next.dock)).toEqual(sorted(simulation.expected));
-        expect(next.dock.tabs.map(({ id }) => id)).toEqual(current.tabs.map(({ id }) => id));
-        simulation.open(next.dock, next.store);
+describe('several windows can edit one dock at once', () => {
+  test.each(Array.from({ length: 40 }, (_, seed) => seed + 1))('no tab is lost or reappears, seed %i', async (seed) => {
+    const random = seeded(seed);
+    const { folder, store, dock } = openStore();
+    const simulation = new Simulation(random, dock, store);
+    for (let life = 0; life < 3; life++) {
+      simulation.openWindow();
+      for (let step = 0; step < 250; step++) {
+        await simulation.step();
+        const { pages } = simulation;
+        if (pages.length < 4 && random(60) === 0) simulation.openWindow();
+        const leaving = pages[random(pages.length)]!;
+        if (pages.length > 1 && random(30) === 0 && leaving.client.settled) simulation.closeWindow(leaving);
       }
-    },
-  );
+      await simulation.settle();
+      const { current } = simulation.scope;
+      expect(names(current)).toEqual(sorted(simulation.expected));
+      for (const { model } of simulation.pages) expect(shape(model)).toEqual(shape(current));
+      for (const { title, url } of current.tabs) {
+        const visited = simulation.addresses.get(title);
+        if (visited?.webContentsId) expect(url).toBe(visited.url);
+      }
+
+      // Restarts the program from its file.
+      flushFileWriters();
+      store.close();
+      const next = openStore(folder);
+      expect(names(next.dock)).toEqual(sorted(simulation.expected));
+      expect(next.dock.tabs.map(({ id }) => id)).toEqual(current.tabs.map(({ id }) => id));
+      simulation.open(next.dock, next.store);
+    }
+  });
 });
 
 const tab = (id: string, fields: Partial<ChromeTab> = {}): ChromeTab => ({
@@ -122,7 +119,7 @@ function scopeOf(dock: DockStructure, store?: DockStore) {
   return { scope, write, sent };
 }
 
-test('a window of which nobody knows what it was given adds its tab and removes nothing', () => {
+test('a window whose known state is unclear can add tabs but not remove any', () => {
   const { scope, write } = scopeOf({
     tabs: [tab('t1'), tab('t2')],
     apps: [],
@@ -133,7 +130,7 @@ test('a window of which nobody knows what it was given adds its tab and removes 
   expect(scope.current.groups).toHaveLength(1);
 });
 
-test('what the pages of one window are doing does not reach the others', () => {
+test('loading states stay within their window', () => {
   const { scope, write } = scopeOf({ tabs: [tab('t1')], apps: [], groups: [] });
   scope.join(1);
   write(
@@ -156,7 +153,7 @@ test('what the pages of one window are doing does not reach the others', () => {
   ]);
 });
 
-test('the tab that somebody went to last is the current one of the stored dock; a title that changes elsewhere leaves it so', () => {
+test('the tab activated last is stored as the current one', () => {
   const { store } = openStore();
   const tabs = [tab('t1'), tab('t2'), tab('t3')];
   const { scope } = scopeOf({ tabs: [], apps: [], groups: [] }, store);
@@ -181,7 +178,7 @@ test('the tab that somebody went to last is the current one of the stored dock; 
   expect(store.tabs.filter(({ rev }) => !before.includes(rev)).map(({ tabId }) => tabId)).toEqual(['t3']);
 });
 
-test('of two tabs that got the same id in two windows the later one is renamed, and its window is told', () => {
+test('if two windows create tabs with the same ID, the later one is renamed and its window is told', () => {
   const { scope, write, sent } = scopeOf({ tabs: [tab('t1')], apps: [], groups: [] });
   scope.join(1);
   scope.join(2);
@@ -193,7 +190,7 @@ test('of two tabs that got the same id in two windows the later one is renamed, 
   expect(sent.findLast(([webContentsId]) => webContentsId === 1)?.[1].renamed).toBeUndefined();
 });
 
-test('a tab that two windows show stands where it was navigated last, whichever window writes later', async () => {
+test('a tab shown in two windows keeps its latest navigation, whichever window writes last', async () => {
   const simulation = new Simulation(seeded(1), { tabs: [tab('t1'), tab('t2')], apps: [], groups: [] });
   const [one, two] = [simulation.openWindow(), simulation.openWindow()];
   await simulation.settle();
@@ -214,7 +211,7 @@ test('a tab that two windows show stands where it was navigated last, whichever 
   expect((await visit(one, 't1', 'https://third.test/'))[2]).toBe('https://third.test/');
 });
 
-test('5,000 tabs in 200 groups: a write stays short, and a loading flag costs neither a message nor a file', () => {
+test('with 5,000 tabs, writes stay fast, and loading states cause no messages or file writes', () => {
   const { folder, store } = openStore();
   const groups = Array.from({ length: 200 }, (_, order) => ({ id: `g${order}`, title: `Group ${order}`, order }));
   let tabs = Array.from({ length: 5000 }, (_, index) =>
@@ -228,7 +225,7 @@ test('5,000 tabs in 200 groups: a write stays short, and a loading flag costs ne
     const received = structuredClone(tabs);
     const start = performance.now();
     write(1, received, 1);
-    for (const [, patch] of sent.splice(0)) JSON.stringify(patch); // as on its way to a window
+    for (const [, patch] of sent.splice(0)) JSON.stringify(patch); // serialized as for a window
     return performance.now() - start;
   };
   change(0, { title: 'warm' });
@@ -239,7 +236,7 @@ test('5,000 tabs in 200 groups: a write stays short, and a loading flag costs ne
 
   flushFileWriters();
   const file = join(folder, 'dock-store.json');
-  const before = statSync(file).ino; // each write makes a new file
+  const before = statSync(file).ino; // each write creates a new file
   const version = scope.version;
   change(77, { loading: true, canGoBack: true });
   flushFileWriters();

@@ -33,18 +33,20 @@ export type DockScopeOptions = {
   dock: DockStructure;
   view: DockView;
   send(webContentsId: number, patch: DockPatch): void;
-  /** Something changed that the next window or the next start should find. */
+  /** Called for changes that the next window or the next start should see. */
   save?(): void;
   /** Private windows have none. */
   store?: DockStore;
   /**
-   * Runs the function a little later. Windows hear of new titles and addresses then, since a page that loads changes them several times in
-   * a row.
+   * Runs the function after a delay. Windows learn of new titles and addresses then, since a loading page changes them several times in a
+   * row.
    */
   later?(run: () => void): void;
 };
 
-/** What main knows about a window: the model it had, as of the last version it took over and its last write, and the lists it was sent last. */
+/**
+ * What main knows about a window: the model it had, as of the last version it received and its last write, and the lists last sent to it.
+ */
 type Seat = {
   version: number;
   had: DockStructure;
@@ -54,27 +56,27 @@ type Seat = {
 };
 
 const TELL_DELAY_MS = 200;
-/** More versions than can ever be on their way to a window. Their unchanged records are the same objects. */
+/** More versions than can ever be in flight to a window. Their unchanged records are the same objects. */
 const REMEMBERED_VERSIONS = 256;
-/** More closed tabs than any window can still hold for open. */
+/** More closed tabs than any window can still consider open. */
 const RETIRED_IDS = 10_000;
 
 export class DockScope {
   readonly store: DockStore | null;
   /** The window that runs the identity's sync. */
   ownerWin: Window | null = null;
-  /** True while a window's write goes into the store, whose listeners must not send it back to the windows. */
+  /** True while a window's write is applied to the store, whose listeners must not send it back to the windows. */
   mirroring = false;
 
   readonly #options: DockScopeOptions;
   readonly #seats = new Map<number, Seat>();
   readonly #versions = new Map<number, DockStructure>();
-  /** Ids in use. `#retired` has those that were in use, with the windows that knew what they stood for. */
+  /** Ids in use. `#retired` has former ones, with the windows that knew what they referred to. */
   #ids = new Set<string>();
   readonly #retired = new Map<string, Set<number>>();
   #current: DockStructure;
   #view: DockView;
-  /** Windows that have not heard of the last changes of titles and addresses. */
+  /** Windows that were not yet sent the latest titles and addresses. */
   readonly #behind = new Set<number>();
   #revision = 1;
   #version = 1;
@@ -96,7 +98,7 @@ export class DockScope {
     return this.#view;
   }
 
-  /** Counts the changes of the dock's shape; 0 in private windows. */
+  /** Counts changes to the dock's structure; 0 in private windows. */
   get revision(): number {
     return this.store ? this.#revision : 0;
   }
@@ -106,7 +108,7 @@ export class DockScope {
     return this.#version;
   }
 
-  /** The window's page starts afresh from the current dock. */
+  /** The window's page starts over from the current dock. */
   join(webContentsId: number): void {
     this.#seats.set(webContentsId, { version: this.#version, had: this.#current, told: this.#current, renamed: {} });
   }
@@ -115,13 +117,13 @@ export class DockScope {
     this.#seats.delete(webContentsId);
   }
 
-  /** The id of a record in the dock. It differs from the id that this window gave the record when that one was taken. */
+  /** The id of a record in the dock. It differs from the window's own id for the record if that one was taken. */
   nameOf(webContentsId: number, id: string): string {
     const renamed = this.#seats.get(webContentsId)?.renamed ?? {};
     return Object.hasOwn(renamed, id) ? renamed[id]! : id;
   }
 
-  /** An id that was never used since the program started: the first of "t-external", "t-external-2" and so on. */
+  /** An id not used since the program started: the first free one of "t-external", "t-external-2", and so on. */
   freeId(name: string): string {
     let id = name;
     for (let count = 2; this.#isTaken(id); count++) id = `${name}-${count}`;
@@ -132,7 +134,7 @@ export class DockScope {
     const sent = readDock(payload);
     const seat = this.#seatFor(webContentsId, payload.dockVersion, sent);
     const model = recallKnown(seat.had, sent, seat.renamed);
-    if (!model) return { ok: false, reason: 'unknown-records' }; // the window's next try repeats all of them
+    if (!model) return { ok: false, reason: 'unknown-records' }; // the window retries with complete records
     let written = withoutPages(shareRecords(seat.had, renameDock(model, seat.renamed)));
     const renamed = sameTopology(seat.had, written)
       ? {}
@@ -160,7 +162,7 @@ export class DockScope {
     return { ok: true, dockRevision: this.revision, dockVersion: this.#version };
   }
 
-  /** A change that comes from no window, such as an address from another program. */
+  /** Applies a change that comes from no window, such as an address from another program. */
   change(next: DockStructure): void {
     const dock = shareRecords(this.#current, withoutPages(next));
     if (dock === this.#current) return;
@@ -168,7 +170,7 @@ export class DockScope {
     this.#accept(dock);
   }
 
-  /** The store changed by itself, for example since another device sent a tab. */
+  /** Takes over a change in the store itself, such as a tab sent from another device. */
   takeFromStore(next: DockStructure): void {
     const dock = shareRecords(this.#current, withoutPages(next));
     if (dock !== this.#current) this.#accept(dock);
@@ -183,12 +185,12 @@ export class DockScope {
     });
   }
 
-  /** A window went to another tab, which other devices show as the one in use. */
+  /** A window switched tabs. Other devices show this tab as the active one. */
   #select(tabId: string | null): void {
     if (tabId && tabId !== this.store?.currentTabId) this.#changeStore((store) => store.selectTab(tabId));
   }
 
-  /** A store that fails costs the next start something, so it is logged; the windows go on together. */
+  /** A failing store only affects the next start, so log it; the windows stay in sync. */
   #changeStore(change: (store: DockStore) => void): void {
     if (!this.store) return;
     this.mirroring = true;
@@ -207,8 +209,8 @@ export class DockScope {
   }
 
   /**
-   * Whether this window may not use the id for a new record. The id of a closed tab stays taken, since a window may not know yet that the
-   * tab is closed. A window that had the tab may bring it back.
+   * Whether this window may not use the id for a new record. A closed tab's id stays taken, since a window may not know yet that the tab is
+   * closed. Windows that had the tab may restore it.
    */
   #isTaken(id: string, webContentsId = 0): boolean {
     return this.#ids.has(id) || this.#retired.get(id)?.has(webContentsId) === false;
@@ -283,8 +285,8 @@ export class DockScope {
 const afterAWhile = (run: () => void): void => void setTimeout(run, TELL_DELAY_MS).unref();
 
 /**
- * The part of the dock that the window has sent itself. It stands for what the window was given when nobody knows that: so the window can
- * add and change, and whatever it lacks was not removed by it.
+ * The part of the dock that the window itself sent. It replaces an unknown base version: the window can add and change records, but
+ * whatever it lacks does not count as removed.
  */
 function commonTo(dock: DockStructure, other: SentDock): DockStructure {
   const ids = new Set([...other.tabs, ...other.apps, ...other.groups].map(idOf));

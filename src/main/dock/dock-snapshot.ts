@@ -67,7 +67,7 @@ function toGroup(
   };
 }
 
-/** An app shows one tab; its other tabs stand among the loose ones. */
+/** An app shows one tab; its other tabs appear among the loose ones. */
 function toTab(tab: DockTabRecord, owner: DockAppRecord | undefined): ChromeTab {
   const { tabId: id, url, customUrl, title = '', favicon, backStack, fwdStack, savedUrl, savedTitle, hibernated } = tab;
   const inApp = owner?.type === 'pwa' && (!owner.selectedTabId || owner.selectedTabId === id);

@@ -61,7 +61,7 @@ test.each([
     message: 'The Dock file was unreadable. Safe defaults were loaded; no recovered records were silently discarded.',
   },
   {
-    name: 'repeated, malformed and homeless records',
+    name: 'duplicate, malformed, and orphaned records',
     content: {
       apps: [app('g1'), app('g1'), 7],
       tabs: [tab('t1', 'g1'), tab('t2', 'gone', 1), tab('t1', 'g1'), null],
@@ -82,25 +82,22 @@ test.each([
     owners: { t1: 'g1', t2: 'g2' },
     message: 'Valid Dock items were kept; repaired 1 stale selection.',
   },
-])(
-  'a damaged file, $name: what is whole is kept, and so is the file itself',
-  ({ content, owners: expected, message }) => {
-    const store = open(content);
-    if (expected) expect(owners(store)).toEqual(expected);
-    else expect(store.tabs.map(({ appId }) => appId)).toEqual(['chat', 'notes']);
-    expect(dockRecoveryMessage(store)).toBe(message);
-    flushFileWriters();
-    const aside = readdirSync(folder).find((name) => name.startsWith('dock-store.json.damaged-'))!;
-    expect(readFileSync(join(folder, aside), 'utf8')).toBe(
-      typeof content === 'string' ? content : JSON.stringify(content),
-    );
-    const again = open();
-    expect(owners(again)).toEqual(owners(store));
-    expect(dockRecoveryMessage(again)).toBeNull();
-  },
-);
+])('a damaged file ($name) keeps its valid records, and is kept itself', ({ content, owners: expected, message }) => {
+  const store = open(content);
+  if (expected) expect(owners(store)).toEqual(expected);
+  else expect(store.tabs.map(({ appId }) => appId)).toEqual(['chat', 'notes']);
+  expect(dockRecoveryMessage(store)).toBe(message);
+  flushFileWriters();
+  const aside = readdirSync(folder).find((name) => name.startsWith('dock-store.json.damaged-'))!;
+  expect(readFileSync(join(folder, aside), 'utf8')).toBe(
+    typeof content === 'string' ? content : JSON.stringify(content),
+  );
+  const again = open();
+  expect(owners(again)).toEqual(owners(store));
+  expect(dockRecoveryMessage(again)).toBeNull();
+});
 
-test('a file of an earlier version keeps everything and gains the default apps it lacks', () => {
+test('a file from an earlier version keeps everything and gains missing default apps', () => {
   const store = open({
     apps: [app('notes', { type: 'pwa', order: 4 }), app('g1', { order: 9 })],
     tabs: [tab('t1', 'notes'), tab('t2', 'g1', 1)],
@@ -119,7 +116,7 @@ test('a file of an earlier version keeps everything and gains the default apps i
   expect(readdirSync(folder)).toEqual(['dock-store.json']);
 });
 
-test('closing tabs: the neighbour follows, loose containers go, pinned ones stay, and the dock never becomes empty', () => {
+test('closing a tab activates its neighbor and never leaves the dock empty', () => {
   const store = open({
     apps: [
       app('g1', { order: 0 }),
@@ -137,7 +134,7 @@ test('closing tabs: the neighbour follows, loose containers go, pinned ones stay
   expect(close('t2')).toBe('t1');
   expect(close('t1')).toBe('t3');
   store.selectTab('t4');
-  expect(close('t4')).toBe('t3'); // the last tab of the nearest container before it
+  expect(close('t4')).toBe('t3'); // the last tab of the nearest preceding container
   expect(store.getApp('g2')?.selectedTabId).toBe('');
   expect(close('t3')).toBe('t5');
   expect(store.hasApp('g1')).toBe(false);
@@ -146,11 +143,11 @@ test('closing tabs: the neighbour follows, loose containers go, pinned ones stay
   expect(store.currentTabId).toBe(store.tabs[0]!.tabId);
 });
 
-test('moving one of many tabs changes one record', () => {
+test('moving one of many tabs changes only one record', () => {
   const ids = Array.from({ length: 50 }, (_, index) => `t${index}`);
   const store = open({ apps: [app('g1')], tabs: ids.map((id, order) => tab(id, 'g1', order)), seedVersion: 3 });
   for (let round = 0; round < 60; round++) {
-    // long enough to use up the room between two neighbours
+    // enough rounds to use up the space between two neighbors
     ids.splice(1, 0, ids.pop()!);
     const before = new Set(store.tabs.map(({ rev }) => rev));
     store.arrangeTabs(ids);

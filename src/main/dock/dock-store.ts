@@ -39,7 +39,7 @@ export class DockStore {
   readonly #apps = new Map<string, DockAppRecord>();
   readonly #tabs = new Map<string, DockTabRecord>();
   #currentTabId = '';
-  /** The highest order of all tabs, or null when it has to be looked for. Kept, since thousands of tabs can come at once. */
+  /** The highest order of all tabs, or null if it must be computed. Cached, since thousands of tabs can arrive at once. */
   #lastOrder: number | null = null;
   #revisions = 0;
   #isNew = false;
@@ -52,7 +52,7 @@ export class DockStore {
     this.#writer = createFileWriter(file, () => this.#snapshot(), { delayMs: SAVE_DELAY_MS });
   }
 
-  /** Never throws. Whatever had to be left out or repaired stays in the damaged file, which is kept. */
+  /** Never throws. The damaged file is kept, with everything that was dropped or repaired. */
   load(): void {
     const dock: PersistedDock | null = readJson(this.#file, sanitizePersistedDock);
     this.#recovery = dock?.recovery ?? { ...noRecovery(), unreadableFile: isDamaged(this.#file) };
@@ -62,7 +62,7 @@ export class DockStore {
     this.#currentTabId = dock.currentTabId;
     this.#isNew = dock.isNew;
     if (this.hadLoadRecovery) markDamaged(this.#file);
-    if (this.isEmpty) return; // the file had another shape; what the windows saved knows more than the default apps
+    if (this.isEmpty) return; // unknown file format: the windows' saved session is better than the default apps
     const upgrade = (dock.seedVersion ?? 0) < SEED_VERSION;
     if (upgrade) this.#addMissingDefaults();
     if (!dock.keepsDefaults)
@@ -71,7 +71,7 @@ export class DockStore {
     if (upgrade || this.hadLoadRecovery) this.#writer.schedule();
   }
 
-  /** What the last load had to repair. */
+  /** What the last load repaired. */
   get loadRecovery(): Readonly<DockLoadRecovery> {
     return this.#recovery;
   }
@@ -113,12 +113,12 @@ export class DockStore {
     return () => void this.#listeners.delete(listener);
   }
 
-  /** Writes everything to the disk before it returns. Throws when the disk refuses. */
+  /** Writes everything to disk synchronously. Throws if the disk refuses it. */
   flush(): void {
     this.#writer.flush();
   }
 
-  /** Writes everything for the last time, so that whoever reads the file from now on finds it all. */
+  /** Writes everything one last time, so that later readers find a complete file. */
   close(): void {
     this.#writer.close();
   }
@@ -131,7 +131,7 @@ export class DockStore {
     return app;
   }
 
-  /** Takes over each key that is present, even when its value is empty. */
+  /** Applies each key that is present, even if its value is empty. */
   setAppContent(appId: string, content: AppContent): void {
     this.#editApp(appId, (app) => Object.assign(app, content));
   }
@@ -170,7 +170,7 @@ export class DockStore {
     this.#changed();
   }
 
-  /** The store began with the default apps and still does not know what the service may have of this device's earlier dock. */
+  /** The store started with the default apps and does not know yet whether the service has an earlier dock of this device. */
   get isNew(): boolean {
     return this.#isNew;
   }
@@ -182,7 +182,7 @@ export class DockStore {
     return tab;
   }
 
-  /** An address that is set ends the tab's time as "the page it was made with". */
+  /** Setting the address clears the one that the tab was created with. */
   navigateTab(tabId: string, navigation: Navigation): void {
     const tab = this.#tabs.get(tabId);
     if (!tab) return;
@@ -217,7 +217,7 @@ export class DockStore {
     this.#changed();
   }
 
-  /** The container it leaves stays, even when it is empty now. */
+  /** The tab's old container stays, even if it is now empty. */
   moveTab(tabId: string, appId: string): void {
     const tab = this.#tabs.get(tabId);
     const target = this.#apps.get(appId);
@@ -230,7 +230,7 @@ export class DockStore {
     this.#changed();
   }
 
-  /** Puts the tabs in this order, changing as few of them as possible, since each changed one goes to the other devices. */
+  /** Sorts the tabs with as few changes as possible, since each changed tab is sent to the other devices. */
   arrangeTabs(tabIds: string[]): void {
     const tabs = tabIds.map((id) => this.#tabs.get(id)).filter((tab) => tab !== undefined);
     const orders = spreadOrders(tabs.map(({ order }) => order));
@@ -242,7 +242,7 @@ export class DockStore {
     this.#changed();
   }
 
-  /** Replaces everything in the dock, and has it on the disk when this returns. */
+  /** Replaces everything in the dock and writes it to disk before returning. */
   replace({ apps, tabs, currentTabId }: Contents): void {
     this.#apps.clear();
     this.#tabs.clear();
@@ -339,7 +339,7 @@ export class DockStore {
     this.#currentTabId = tabId;
   }
 
-  /** The tab before it in its container, else the one after it, else the last tab of the nearest container that has any. */
+  /** The previous tab in its container, else the next one, else the last tab of the nearest container that has any. */
   #successorOf(tab: DockTabRecord): DockTabRecord | null {
     const siblings = this.#tabsOf(tab.appId).sort((a, b) => a.order - b.order);
     const position = siblings.indexOf(tab);

@@ -13,15 +13,15 @@ import { type DockSnapshot, dockSnapshotPatch } from './dock-snapshot.ts';
 import { DockStore } from './dock-store.ts';
 
 /**
- * How long a session file waits. The store's own file is saved sooner and counts more. The session file holds the split, and stands in when
- * the store's file is lost.
+ * Delay before saving a session file. The store's own file is saved sooner and takes precedence. The session file holds the split view and
+ * is the fallback if the store's file is lost.
  */
 const SAVE_SESSION_DELAY_MS = 2000;
 
-/** The open docks, by the identity's id. */
+/** The open docks by identity id. */
 const docks = perShell(() => new Map<string, DockScope>());
 
-/** The dock that a window shows. Windows of one private session share one too, in memory only. */
+/** The dock that a window shows. Windows of a private session share one too, in memory only. */
 export function dockScopeFor({ shell, identity, opts }: ShellWindowContext): DockScope {
   const { id, kind } = identity;
   if (kind !== 'private') return dockScope(shell, id);
@@ -82,7 +82,7 @@ export function dockScope(shell: Shell, localId: string = DEFAULT_LOCAL_ID): Doc
 
 export const dockStore = (shell: Shell, localId?: string): DockStore => dockScope(shell, localId).store!;
 
-/** Adds a tab for an address from outside, for all windows, and answers its id. One that is there already is not added again. */
+/** Adds a tab for an address from outside to all windows and returns its id. An existing tab is reused. */
 export function withOpenedTab(
   scope: DockScope,
   url: string,
@@ -94,13 +94,13 @@ export function withOpenedTab(
   return id;
 }
 
-/** Brings a change of the store, made by sync for example, to all windows of the identity. */
+/** Sends a change in the store, such as one from sync, to all windows of the identity. */
 export function pushDockSnapshot(scope: DockScope): void {
   if (!scope.store || scope.store.isEmpty) return;
   scope.takeFromStore(withWindowFacts(scope.current, snapshotOf(scope.store), scope.store));
 }
 
-/** All but those that a new window loads at once. */
+/** Hibernates all tabs that a new window does not load at once. */
 export function hibernateRestoredTabs(tabs: ChromeTab[], needed: (string | null | undefined)[]): ChromeTab[] {
   const awake = new Set(needed);
   if (tabs.every((tab) => tab.hibernated || awake.has(tab.id))) return tabs;
@@ -109,7 +109,7 @@ export function hibernateRestoredTabs(tabs: ChromeTab[], needed: (string | null 
   );
 }
 
-/** Called when the window shows no dock any more. */
+/** Called when the window no longer shows a dock. */
 export function leaveDocks({ shell, shellContentsId }: ShellWindowContext): void {
   for (const scope of docks.of(shell).values()) scope.leave(shellContentsId);
 }
@@ -132,7 +132,7 @@ const validRecords = <T extends { id: string }>(list: T[] | undefined): T[] =>
     ? list.filter((record) => typeof record?.id === 'string' && record.id.length >= 1 && record.id.length <= 200)
     : [];
 
-/** The windows' own copy stands in for a dock file that is missing or beyond repair. */
+/** Uses the windows' own copy if the dock file is missing or beyond repair. */
 function adoptSession(store: DockStore, session: SessionPayload): void {
   try {
     reconcileDockStore(store, { ...session, tabs: rehomeOrphans(session.tabs, session.groups) });
@@ -147,7 +147,7 @@ function adoptSession(store: DockStore, session: SessionPayload): void {
 
 const snapshotOf = (store: DockStore): DockSnapshot => dockSnapshotPatch(store.apps, store.tabs, store.currentTabId);
 
-/** The windows know what the store does not: badges, a start page found later, and the tabs of an app beside the selected one. */
+/** Adds what only the windows know: badges, a start page found later, and an app's tabs other than the selected one. */
 function withWindowFacts(current: DockStructure, snapshot: DockSnapshot, store: DockStore): DockStructure {
   const tabs = new Map(current.tabs.map((tab) => [tab.id, tab]));
   const apps = new Map(current.apps.map((app) => [app.id, app]));

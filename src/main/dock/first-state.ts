@@ -12,7 +12,7 @@ export function dockState(context: ShellWindowContext): ToldState {
   const scope = dockScopeFor(context);
   const opened = takeOpenedUrl(context);
   const openedTab = opened ? withOpenedTab(scope, opened) : null;
-  // On a busy machine the window asks again before it has the answer, and must not be led away from the address.
+  // On a busy machine, the window may ask again before it gets the answer, and must stay on this address.
   if (openedTab) context.view = { ...context.view, activeTabId: openedTab, split: null };
   const { tabs, apps, groups } = scope.current;
   const activeTabId =
@@ -23,7 +23,7 @@ export function dockState(context: ShellWindowContext): ToldState {
       scope.view.activeTabId,
     );
   const active = tabs.find(({ id }) => id === activeTabId);
-  // Before any tab is put to sleep, since a pane whose tab sleeps would be dropped.
+  // Before any tab is hibernated, since a pane with a hibernated tab would be dropped.
   const split = openedTab ? null : splitOf(context, tabs, activeTabId, scope.view.split);
   scope.join(context.shellContentsId);
   return {
@@ -57,14 +57,14 @@ export function firstAddress(context: ShellWindowContext): Partial<FirstPage> {
   return url && !splitOf(context, tabs, activeTabId, last.split) ? { url } : {};
 }
 
-/** What apps have started goes on through a crash of the engine, and ends with their last page: so that is loaded again at once. */
+/** What apps have started survives an engine crash but ends with their last page, so reload those pages at once. */
 const tabsAtWork = ({ shell, identity }: ShellWindowContext, tabs: ChromeTab[]) =>
   siteLife
     .of(shell)
     .lostPages(identity)
-    .map((address) => tabs.findLast(({ url }) => url === address)?.id); // apps of the Dock come first, and sleep mostly
+    .map((address) => tabs.findLast(({ url }) => url === address)?.id); // dock apps come first in the list and are usually asleep
 
-/** Once, in the first window of the default identity. */
+/** Shown once, in the default identity's first window. */
 function recoveryNotice(context: ShellWindowContext): Pick<ToldState, 'toasts'> {
   const { shell, identity, isIdentityPrimary } = context;
   const { store } = dockScopeFor(context);
@@ -87,7 +87,7 @@ function recoveryNotice(context: ShellWindowContext): Pick<ToldState, 'toasts'> 
   };
 }
 
-/** The address the window was opened for. A reload must not open it again. */
+/** The address the window was opened for. Cleared, since a reload must not open it again. */
 function takeOpenedUrl({ opts }: ShellWindowContext): string | undefined {
   const url = opts.externalUrl ?? opts.initialUrl;
   delete opts.externalUrl;
@@ -95,7 +95,7 @@ function takeOpenedUrl({ opts }: ShellWindowContext): string | undefined {
   return url;
 }
 
-/** The tab the window showed before, else the one that the identity's first window shows. */
+/** The tab the window showed before, else the one in the identity's first window. */
 function activeTab(
   { shell, win, view, identity }: ShellWindowContext,
   tabIds: string[],
@@ -106,9 +106,7 @@ function activeTab(
   return resolveWindowViewState(view, tabIds, shown ?? last).activeTabId ?? null;
 }
 
-/**
- * The split that the window shows. Each window keeps its own. Older files hold one for the whole identity, which its first window takes.
- */
+/** The split view of this window. Older files have one for the whole identity, which goes to its first window. */
 function splitOf(
   { view, opts: { restoredVisibleTabIds: shown = [] }, isIdentityPrimary }: ShellWindowContext,
   tabs: ChromeTab[],

@@ -12,16 +12,16 @@ export function spreadOrders(orders: number[]): number[] | null {
     while (to < orders.length && !kept.has(to)) to++;
     const before = from > 0 ? spread[from - 1]! : to < orders.length ? orders[to]! - (to - from) - 1 : -1;
     const step = to < orders.length ? (orders[to]! - before) / (to - from + 1) : 1;
-    if (step < 1e-6) return orders.map((_, position) => position); // no room left between two keys
+    if (step < 1e-6) return orders.map((_, position) => position); // no space left between two keys
     for (let position = from; position < to; position++) spread[position] = before + step * (position - from + 1);
     from = to;
   }
   return spread;
 }
 
-/** Positions of a longest strictly increasing subsequence. */
+/** The positions of a longest strictly increasing subsequence. */
 function longestIncreasing(values: number[]): Set<number> {
-  const ends: number[] = []; // position of the smallest end of a run of each length
+  const ends: number[] = []; // for each length, the position of the smallest last value
   const previous: number[] = [];
   values.forEach((value, position) => {
     let low = 0;

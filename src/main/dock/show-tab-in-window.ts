@@ -63,7 +63,7 @@ async function chooseWindow(context: ShellWindowContext, tab: ChromeTab): Promis
   });
   const target = targets[chosen];
   if (!target) return { ok: false, reason: 'cancelled' };
-  // The window and the tab may both have gone while the box was open.
+  // Both the window and the tab may be gone by the time the user answers.
   const destination = shell.windows.ofIdentity().find(({ contents }) => contents.id === target.contentsId);
   const current = sharedTab(shell, tab.id);
   if (destination && current) return showTab(context, destination, current);

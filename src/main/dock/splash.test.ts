@@ -32,4 +32,4 @@ test.each([
   [' #AbC ', '#aabbcc'],
   ['#11223344', null],
   ['rgb(1.2.3, 0, 0)', null],
-])('colour text %s is %s', (text, expected) => expect(normalizeHex(text)).toBe(expected));
+])('the color %s is normalized to %s', (text, expected) => expect(normalizeHex(text)).toBe(expected));

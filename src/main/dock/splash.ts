@@ -5,7 +5,7 @@ import { WINDOW_COLOR } from '../../shared/window-color.ts';
 const INK_ON_LIGHT = '#0b0a0d';
 const INK_ON_DARK = '#ffffff';
 const ORANGE = '#ff5500';
-/** Least contrast with which an app's own ink is used, and the orange of the waiting bar. */
+/** The minimum contrast for using an app's own text color, and the orange of the loading bar. */
 const INK_FLOOR = 4.5;
 const HAIRLINE_FLOOR = 3;
 const TONE_MAP_MIX = 0.78;
@@ -48,7 +48,7 @@ function bothBackgrounds(light: string | null, dark: string | null): [string, st
   return dark ? [toneMap(dark, 'light'), dark] : null;
 }
 
-/** "#rrggbb" in lower case for a hex colour of 3 or 6 digits and an opaque "rgb()"; null for everything else. */
+/** Lowercase "#rrggbb" for a hex color with 3 or 6 digits or an opaque "rgb()"; null for everything else. */
 export function normalizeHex(text: string | undefined): string | null {
   const value = text?.trim() ?? '';
   if (/^#[0-9a-f]{6}$/i.test(value)) return value.toLowerCase();
@@ -82,7 +82,7 @@ export function floorInk(authored: string | undefined, background: string): stri
   return ink && contrastRatio(ink, background) >= INK_FLOOR ? ink : readableInk(background);
 }
 
-/** A colour of one theme carried over to the other: it keeps its hue and goes most of the way to black or white. */
+/** Adapts a color from one theme to the other: keeps its hue and moves it most of the way to black or white. */
 export function toneMap(color: string, toward: 'dark' | 'light'): string {
   const target = toward === 'dark' ? 0 : 255;
   return toHex(channelsOf(color).map((channel) => channel + (target - channel) * TONE_MAP_MIX));

@@ -16,7 +16,7 @@ export const normalizeTransferLabel = (value: unknown): string =>
         .slice(0, LABEL_LIMIT)
     : '';
 
-/** The drags under way, one for each window. The page only names a tab; where it comes from is known here. */
+/** The drags in progress, one per window. The page only names a tab; its source window is recorded here. */
 export class TabDrags {
   readonly #sessions = new Map<number, TabWindowDragSession>();
   readonly #now: () => number;
@@ -36,7 +36,7 @@ export class TabDrags {
     });
   }
 
-  /** True once for a drag of this tab that began in another window that is still open. */
+  /** True once for a drag of this tab from another window that is still open. */
   drop(destinationContentsId: number, tabId: string, isOpen: (contentsId: number) => boolean): boolean {
     const [session, ...others] = [...this.#sessions.values()].filter(
       (drag) =>

@@ -4,7 +4,7 @@ import { type DownloadItem, Emitter } from '../../platform/index.ts';
 import { startMain } from '../shell/testing/main.ts';
 import { downloads } from './index.ts';
 
-test('a finished file opens from the notice and from the list only after a box that no page can answer', async () => {
+test('a finished download opens only after a native dialog that pages cannot answer', async () => {
   await using main = startMain();
   const { platform, shell, open } = main;
   const openPath = vi.fn(async () => '');
@@ -42,7 +42,7 @@ test('a finished file opens from the notice and from the list only after a box t
     contents: { window: other },
   });
   for (const begin of begins) begin(film as never);
-  expect(main.told(other)).toContainEqual(expect.objectContaining({ channel: 'vantle:toast' })); // where it was clicked
+  expect(main.told(other)).toContainEqual(expect.objectContaining({ channel: 'vantle:toast' })); // the window where it was clicked
 
   expect(openPath.mock.calls.map(([path]: unknown[]) => basename(String(path)))).toEqual(['report.pdf', 'report.pdf']);
 });

@@ -7,7 +7,7 @@ import { ProfileDownloadHistory } from './profile-history.ts';
 
 const DAY = 24 * 60 * 60 * 1000;
 
-test('a profile gets back what it downloaded, as long as the file is still in the folder for downloads', () => {
+test("a profile's downloads are restored as long as their files are still in the downloads folder", () => {
   const root = mkdtempSync(join(tmpdir(), 'downloads-'));
   try {
     const folder = join(root, 'Downloads');
@@ -48,7 +48,7 @@ test('a profile gets back what it downloaded, as long as the file is still in th
   }
 });
 
-test('a profile keeps its newest downloads and never loses a running one', () => {
+test('a profile keeps its newest downloads and never drops a running one', () => {
   const downloads = new IdentityDownloads();
   const file = { name: 'a', total: 0 };
   const ids = Array.from({ length: HISTORY_LIMIT }, () => downloads.start('p', file).id);

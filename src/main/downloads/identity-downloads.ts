@@ -16,13 +16,13 @@ export class IdentityDownloads {
     this.#now = now;
   }
 
-  /** `owner` is an identity's id, here and below. A new download also brings a dismissed notice back. */
+  /** `owner` is an identity's id, here and below. A new download also brings back a dismissed notification. */
   start(owner: string, { name, total }: Pick<DownloadRecord, 'name' | 'total'>): DownloadRecord {
     const scope = this.#scope(owner);
     const record: DownloadRecord = {
       id: this.#nextId(),
       name,
-      path: '', // the file lies nowhere yet
+      path: '', // the file is not saved anywhere yet
       received: 0,
       total,
       state: 'progressing',
@@ -45,23 +45,23 @@ export class IdentityDownloads {
     if (change.state && change.state !== 'progressing') record.finishedAt = this.#now();
   }
 
-  /** Removes a download from the list, as if there had never been one. */
+  /** Removes a download from the list as if it had never existed. */
   forget(owner: string, id: string): void {
     const scope = this.#scope(owner);
     scope.records = scope.records.filter((record) => record.id !== id);
   }
 
-  /** Of any identity: where one of them saved a file, "Open" must never show another's. */
+  /** Checks all identities: "Open" must never show another identity's file. */
   hasPath(path: string): boolean {
     return [...this.#scopes.values()].some(({ records }) => records.some((record) => record.path === path));
   }
 
-  /** Whether a download of any identity runs. */
+  /** Whether any identity has a running download. */
   get running(): boolean {
     return this.#running().length > 0;
   }
 
-  /** The bytes that all running downloads have received. */
+  /** The bytes received so far by all running downloads. */
   get received(): number {
     return this.#running().reduce((sum, { received }) => sum + received, 0);
   }
@@ -78,7 +78,7 @@ export class IdentityDownloads {
     return this.#scope(owner).records.map((record) => ({ ...record }));
   }
 
-  /** Takes over the list that an earlier run has kept, for a profile that has downloaded nothing yet. */
+  /** Restores the list from an earlier run, for a profile without downloads so far. */
   restoreProfile(owner: string, records: Omit<DownloadRecord, 'id'>[]): void {
     const scope = this.#scope(owner);
     if (scope.records.length === 0)
@@ -91,19 +91,19 @@ export class IdentityDownloads {
     scope.records = scope.records.filter(({ state }) => state === 'progressing');
   }
 
-  /** The downloads that the notice speaks of: those that run, and those that ended since the user last saw the notice. */
+  /** The downloads in the notification: running ones, and those that ended since the user last saw it. */
   news(owner: string): DownloadRecord[] {
     const { dismissed, seen } = this.#scope(owner);
     return dismissed ? [] : this.list(owner).filter(({ id }) => !seen.has(id));
   }
 
-  /** The notice went by itself. The list keeps everything. */
+  /** The notification closed on its own. The list keeps everything. */
   markSeen(owner: string): void {
     const scope = this.#scope(owner);
     scope.seen = new Set(scope.records.filter(({ state }) => state !== 'progressing').map(({ id }) => id));
   }
 
-  /** The user closed the notice: it stays away until something new is downloaded. */
+  /** The user closed the notification, so it stays hidden until the next download. */
   dismiss(owner: string): void {
     this.clearFinished(owner);
     this.#scope(owner).dismissed = true;

@@ -48,7 +48,7 @@ export class ProfileDownloadHistory {
     );
   }
 
-  /** False when nothing was written: the earlier file stays as it was. */
+  /** False if nothing was written; the earlier file is unchanged. */
   save(records: DownloadRecord[]): boolean {
     const stored = { version: 1, records: this.#sound(records) };
     if (Buffer.byteLength(JSON.stringify(stored)) > FILE_LIMIT) return false;
@@ -67,7 +67,7 @@ export class ProfileDownloadHistory {
   }
 }
 
-/** A regular file inside the folder, or null: a history that was tampered with must not lead "Open" anywhere else. */
+/** A regular file inside the folder, or null: a manipulated history must not make "Open" show anything else. */
 export function safeCompletedPath(path: string, folder: string): string | null {
   if (!path || path.length > PATH_LIMIT || !isAbsolute(path)) return null;
   const full = resolve(path);

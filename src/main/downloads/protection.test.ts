@@ -13,8 +13,8 @@ test.each([
   ['console.txt', 'console.txt'],
   [`${'x'.repeat(300)}.pdf`, `${'x'.repeat(236)}.pdf`],
   [`${'x'.repeat(300)}.${'y'.repeat(25)}`, 'x'.repeat(240)],
-  [`${'語'.repeat(200)}.pdf`, `${'語'.repeat(78)}.pdf`], // no disk would take the whole
-])('a file that a site calls %j', (given, kept) => {
+  [`${'語'.repeat(200)}.pdf`, `${'語'.repeat(78)}.pdf`], // too many bytes for any disk
+])('a download named %j', (given, kept) => {
   expect(sanitizeDownloadFilename(given)).toBe(kept);
 });
 
@@ -24,7 +24,7 @@ test.each([
   ['report.pdf.EXE', 'application/pdf', '.exe files'],
   ['photo\u202egpj.exe', '', '.exe files'],
   ['..\\..\\run.bat', '', '.bat files'],
-  [`${'x'.repeat(236)}.exe.${'y'.repeat(25)}`, '', '.exe files'], // what is left of it when it is cut
+  [`${'x'.repeat(236)}.exe.${'y'.repeat(25)}`, '', '.exe files'], // the extension after truncation
   ['report.pdf', 'Application/X-MSDownload; charset=utf-8', 'application/x-msdownload content'],
 ])('%j with the type %j', (filename, mimeType, what) => {
   const verdict = assessDownload({ filename, mimeType });

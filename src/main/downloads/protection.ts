@@ -29,14 +29,14 @@ const DANGEROUS_MIME_TYPES = new Set([
   'application/x-sh',
   'application/x-shellscript',
 ]);
-/** Characters that turn the direction of text, and so make the end of a name look like its middle. */
+/** Characters that change the text direction and can make the end of a name look like its middle. */
 const BIDI_CONTROLS = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/gu;
 const RESERVED_FILENAME_CHARS = /[<>:"|?*]/g;
 const WINDOWS_DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i;
 
 /**
- * The longest name, in characters and also in bytes, which most disks count. The disk allows a little more, which is left for a number at
- * the end.
+ * The maximum length of a name, in characters and in bytes, which most disks count. Disks allow a little more, which leaves room for a
+ * number at the end.
  */
 const LONGEST = 240;
 const LONGEST_EXTENSION = 20;
@@ -93,5 +93,5 @@ function shorten(name: string): string {
   const extension = dot > 0 && name.length - dot <= LONGEST_EXTENSION ? name.slice(dot) : '';
   const room = LONGEST - Buffer.byteLength(extension);
   const bytes = Buffer.from(name.slice(0, name.length - extension.length)).subarray(0, room);
-  return new TextDecoder().decode(bytes, { stream: true }) + extension; // no half of a sign at the cut
+  return new TextDecoder().decode(bytes, { stream: true }) + extension; // drops a partial character at the cut
 }

@@ -18,7 +18,7 @@ const DEFAULT_ACTION: ExtensionActionState = { badgeText: '', badgeColor: null, 
 export type AccountParts = {
   registry: ExtensionRegistry;
   session: Session;
-  /** The folder in which the account's extensions store their data. */
+  /** The folder for the data of the account's extensions. */
   root: string;
   isEnabled(id: string): boolean;
   /** The background pages; only the first account has them. */
@@ -26,7 +26,7 @@ export type AccountParts = {
   tabs: Tabs;
   changed(state: ExtensionListState): void;
   /**
-   * Source of a regular expression for pages that no extension touches: the user's own apps, since an extension in them would have their
+   * Regular expression source for pages that extensions may not touch: the user's own apps, since an extension in them would have their
    * rights.
    */
   isolated: string;
@@ -52,7 +52,7 @@ export class AccountExtensions {
     return this.#parts.isEnabled(id);
   }
 
-  /** Makes the next pages run exactly the extensions that are switched on. */
+  /** Makes newly loaded pages run exactly the enabled extensions. */
   refresh(): void {
     const { registry, changed } = this.#parts;
     const enabled = registry.all().filter(({ entry }) => this.isEnabled(entry.id));
@@ -65,7 +65,7 @@ export class AccountExtensions {
     changed(this.state());
   }
 
-  /** Called when the last window has closed. Stored data stays. */
+  /** Called when the last window has closed. Stored data is kept. */
   rest(): void {
     this.alarms.end();
     this.#actions.clear();
@@ -81,7 +81,7 @@ export class AccountExtensions {
   #lay(bundle: Bundle): void {
     const { entry, manifest } = bundle;
     const ends = new DisposableStack();
-    // The extension's own pages also stand in tabs, as its settings do.
+    // The extension's own pages also open in tabs, as its settings do.
     const pages = [
       `^${extensionOrigin(entry.id)}/`,
       anySource(manifest.web_accessible_resources.flatMap(({ matches }) => matches)),
@@ -94,7 +94,7 @@ export class AccountExtensions {
     try {
       texts = manifest.content_scripts.map(({ js }) => js.map((path) => readFileSync(join(entry.dir, path), 'utf8')));
     } catch (error) {
-      return console.error(`[ext] ${entry.name}: cannot read its scripts; it runs in no page:`, error);
+      return console.error(`[ext] ${entry.name}: cannot read its scripts, so it will not run in any page:`, error);
     }
     const scripts = manifest.content_scripts.map(
       ({ matches, all_frames, run_at }): ContentScript => ({
@@ -114,7 +114,7 @@ export class AccountExtensions {
     ends.defer(remove);
   }
 
-  /** The texts of the content scripts with these numbers, file by file. */
+  /** The source of the content scripts with these indices, file by file. */
   textsOf(id: string, indices: unknown): string[] {
     const texts = this.#laid.get(id)?.texts;
     return texts && Array.isArray(indices) ? indices.flatMap((index) => texts[index] ?? []) : [];
@@ -131,7 +131,7 @@ export class AccountExtensions {
     return areas[area];
   }
 
-  /** Tells all content scripts of the extension, and its background page when that runs. */
+  /** Notifies all content scripts of the extension, and its background page if that is running. */
   emit(bundleId: string, event: string, payload: unknown): void {
     if (!this.isEnabled(bundleId)) return;
     for (const page of this.session.contents())

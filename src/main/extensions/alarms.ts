@@ -4,7 +4,7 @@ export type AlarmFacts = { name: string; scheduledTime: number; periodInMinutes?
 type Alarm = AlarmFacts & { timer: NodeJS.Timeout };
 
 const MINUTE_MS = 60_000;
-/** A timer with a longer wait would go off at once. */
+/** A longer timer would fire at once. */
 const LONGEST_WAIT_MS = 2 ** 31 - 1;
 
 export class Alarms {
@@ -15,7 +15,7 @@ export class Alarms {
     this.#fire = fire;
   }
 
-  /** Sets an alarm, which replaces one with the same name. One that repeats goes off once a minute at most. */
+  /** Sets an alarm, replacing one with the same name. Repeating alarms fire at most once a minute. */
   create(bundleId: string, name: string, { delay, period }: { delay?: unknown; period?: unknown }): void {
     const repeats = period === undefined || period === null ? null : Math.max(1, Number(period) || 1);
     const minutes = Math.max(0, Number(delay ?? 0) || 0) || repeats || 0;

@@ -16,7 +16,7 @@ function startBackground(main: ReturnType<typeof startMain>) {
   const { id } = registry.load(dir).entry;
   const background = new Background({ ...main.shell, env: { QUIB_EXT_STRICT: '1' } }, registry);
   const page = () => main.platform.contents.all().find(({ kind }) => kind === 'hidden');
-  /** Resolves when the page has the message, with the number by which the page answers. */
+  /** Resolves when the page has received the message, with the request id for its answer. */
   const send = async (message: string) => {
     const answer = background.deliver(id, message, {});
     answer.catch(() => {});
@@ -27,7 +27,7 @@ function startBackground(main: ReturnType<typeof startMain>) {
   return { id, background, isOpen: () => page() !== undefined, send };
 }
 
-test('a background page without work ends after a while, and comes back for the next message', async () => {
+test('an idle background page is closed and restarts for the next message', async () => {
   await using main = startMain();
   const logged = vi.spyOn(console, 'log').mockImplementation(() => {});
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -37,7 +37,7 @@ test('a background page without work ends after a while, and comes back for the 
   background.resolve(id, first.requestId, 'answered');
   expect(await first.answer).toBe('answered');
   vi.advanceTimersByTime(29_000);
-  background.post(id, 'alarms.fired', {}); // which keeps nobody awake
+  background.post(id, 'alarms.fired', {}); // does not keep the page awake
   expect(isOpen()).toBe(true);
   vi.advanceTimersByTime(1000);
   await vi.waitFor(() => expect(isOpen()).toBe(false));

@@ -28,13 +28,13 @@ export class Background {
     this.#registry = registry;
   }
 
-  /** Whose background page this is; null for any other page. */
+  /** The extension that owns this background page; null for any other page. */
   ownerOf(page: Contents, url: string): string | null {
     const [, id = ''] = /^quib-ext:\/\/([a-p]{32})\/_background\.html$/.exec(url) ?? [];
     return page.kind === 'hidden' && page.session.partition === EXT_PARTITION && id !== '' ? id : null;
   }
 
-  /** Starts the background page of the extension. Does nothing when the extension is off or has no such page. */
+  /** Starts the extension's background page. Does nothing if the extension is disabled or has none. */
   async start(id: string): Promise<void> {
     const bundle = this.#registry.get(id);
     if (!bundle?.entry.enabled || !bundle.manifest.background) return;
@@ -46,7 +46,7 @@ export class Background {
     if (running) this.#end(id, running);
   }
 
-  /** Hands a message to the background page and answers its reply. Starts the page when it does not run. */
+  /** Sends a message to the background page and returns its reply. Starts the page if necessary. */
   async deliver(id: string, message: unknown, sender: unknown): Promise<unknown> {
     const bundle = this.#registry.get(id);
     if (!bundle?.entry.enabled || !bundle.manifest.background) throw new Error(`${id} has no background page`);
@@ -71,7 +71,7 @@ export class Background {
     this.#armIdle(id, running);
   }
 
-  /** Tells a background page something, if it runs. */
+  /** Sends an event to the background page if it is running. */
   post(id: string, event: string, payload: unknown): void {
     void this.#running.get(id)?.page.then(
       (page) => page.sendToPage(EXTENSION_EVENT, event, payload),
@@ -111,11 +111,11 @@ export class Background {
         return answerWith({ url, headers, from }, fileOf(bundle, url));
       }),
     );
-    // The page is blank at first: with an address, the engine could load the document before we know whose page it is.
+    // Start blank: with an address, the engine could load the document before we know whose page it is.
     const page = await platform.contents.createHidden({ session });
     running.ends.push(() => page.close());
     if (bundle.entry.origin === 'dev')
-      page.on('console', ({ text }) => console.log(`[ext] ${bundle.entry.name}: ${text}`)); // nothing else shows its developer this page
+      page.on('console', ({ text }) => console.log(`[ext] ${bundle.entry.name}: ${text}`)); // nothing else shows the developer this output
     if (this.#running.get(id) !== running) {
       this.#release(running);
       throw new Error(`${id} background stopped`);
@@ -137,10 +137,10 @@ export class Background {
     return page;
   }
 
-  /** The window that held the page has closed, or loads its own page anew. Another one can hold it. */
+  /** The window that held the page has closed or is reloading its own page. Another one can hold it. */
   #startAgain(id: string): void {
     setTimeout(() => {
-      if (this.#shell.windows.all().length > 0) void this.start(id).catch(() => {}); // the failure was logged
+      if (this.#shell.windows.all().length > 0) void this.start(id).catch(() => {}); // already logged
     }, AGAIN_MS).unref();
   }
 

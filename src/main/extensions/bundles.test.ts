@@ -57,7 +57,7 @@ test.each([
   ],
   [{ ...MANIFEST, background: {} }, 'background.service_worker must be a bundle-relative path'],
   [{ ...MANIFEST, action: { default_icon: { 16: 'a.png' } } }, 'action.default_icon must be a bundle-relative path'],
-])('a manifest is refused with its first fault (%#)', (raw, error) => {
+])('an invalid manifest is rejected with its first error (%#)', (raw, error) => {
   expect(parseManifest(raw)).toEqual({ ok: false, error });
 });
 
@@ -67,7 +67,7 @@ function lay(dir: string, manifest: object = {}): string {
   return dir;
 }
 
-test('another account runs what it was allowed, and asks again when it wants more', () => {
+test('another account can use an approved extension, and is asked again when it needs more permissions', () => {
   const dir = lay(join(home, 'sample'), { permissions: ['tabs', 'storage'], content_scripts: [script] });
   const registry = new ExtensionRegistry(join(home, 'extensions'));
   const { id } = registry.load(dir).entry;
@@ -84,7 +84,7 @@ test('another account runs what it was allowed, and asks again when it wants mor
   expect(state().setEnabled(id, true)).toBe(false);
 });
 
-test('removing an extension deletes its own files and nothing else', () => {
+test('removing an extension deletes only its own files', () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
   const root = join(home, 'extensions');
   const [mine, other] = [idFromBytes('mine'), idFromBytes('other')];

@@ -27,7 +27,7 @@ const MIME: Record<string, string> = {
 const STATUS = { 'bad url': 400, 'path escapes the bundle': 403, 'not web-accessible': 403, 'not found': 404 };
 export type Refusal = keyof typeof STATUS;
 
-/** The file behind an address of the extension. `page` is the page that asks, when it is none of the extension's own. */
+/** The file behind an extension URL. `page` is the requesting page if it does not belong to the extension. */
 export function fileOf(
   { entry, manifest }: Bundle,
   url: string,
@@ -49,7 +49,7 @@ export function fileOf(
   if (page !== undefined && !isAccessible) return { refused: 'not web-accessible' };
   try {
     const real = realpathSync(file);
-    if (!isWithin(realpathSync(folder), real)) return { refused: 'path escapes the bundle' }; // a link that leads out of the bundle
+    if (!isWithin(realpathSync(folder), real)) return { refused: 'path escapes the bundle' }; // a link that points outside the bundle
     if (!statSync(real).isFile()) return { refused: 'not found' };
     return { path: real, mime: MIME[extname(file).toLowerCase()] ?? 'application/octet-stream' };
   } catch {
@@ -66,8 +66,8 @@ export function iconOf(bundle: Bundle, path: string): string | null {
 }
 
 /**
- * Serves the extension's files. Its own pages get all of them, in tabs as well as in frames. Other pages get what the manifest names for
- * them, also when they lead a tab or a frame to a file.
+ * Serves the extension's files. Its own pages can load all of them, in tabs and in frames. Other pages can load only what the manifest
+ * lists for them, even when they navigate a tab or frame to a file.
  */
 export function serveFiles(session: Session, bundle: Bundle, options?: { pages: RegExp }): Unlisten {
   const origin = `${extensionOrigin(bundle.entry.id)}/`;
@@ -75,7 +75,7 @@ export function serveFiles(session: Session, bundle: Bundle, options?: { pages: 
     origin,
     ({ url, headers, contents, mainFrame, frameUrl }) => {
       const from = frameUrl || (contents?.url ?? '');
-      // A tab that began with a page of the extension may have gone on to any other page.
+      // A tab that started with a page of the extension may have navigated anywhere since.
       const isOwn = [mainFrame && contents?.wanted, fromEngineAddress(headers.Referer ?? '')].some(
         (page) => page && page.startsWith(origin),
       );

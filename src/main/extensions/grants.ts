@@ -37,7 +37,7 @@ export class ProfileExtensionState {
     );
   }
 
-  /** Answers false for an extension that is off for everybody. */
+  /** Returns false for an extension that is disabled for everyone. */
   setEnabled(id: string, enabled: boolean): boolean {
     const bundle = this.#registry.get(id);
     if (!bundle?.entry.enabled) return false;

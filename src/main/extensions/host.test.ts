@@ -16,7 +16,7 @@ function install(userData: string): void {
   writeFileSync(join(userData, 'extensions/registry.json'), JSON.stringify({ version: 1, entries: [entry] }));
 }
 
-test('each account switches extensions on by itself, and private windows have none', async () => {
+test('extensions are enabled per account, and never in private windows', async () => {
   await using main = startMain();
   install(main.userData);
   const first = await main.open();
@@ -43,7 +43,7 @@ test('each account switches extensions on by itself, and private windows have no
   ]);
 });
 
-test('what was withdrawn is switched off, whatever else the list holds', async () => {
+test('withdrawn extensions are disabled, even if other list entries are invalid', async () => {
   await using main = startMain();
   install(main.userData);
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {});

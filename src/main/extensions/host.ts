@@ -41,7 +41,9 @@ export class ExtensionHost {
     }
   }
 
-  /** Listens to the extensions' code. The engine tells who calls: a content script by its world, a background page by its address. */
+  /**
+   * Handles calls from extension code. The engine identifies the caller: a content script by its world, a background page by its address.
+   */
   start(): DisposableStack {
     const ends = new DisposableStack();
     const { channels } = this.#shell.platform;
@@ -118,7 +120,7 @@ export class ExtensionHost {
     return account;
   }
 
-  /** Null for an extension that is not on in this window. */
+  /** Null for an extension that is not enabled in this window. */
   bundleFor(context: ShellWindowContext, id: unknown): Bundle | null {
     const isOn = typeof id === 'string' && this.accountOf(context)?.extensions.isEnabled(id);
     return isOn ? this.registry.get(id) : null;
@@ -128,12 +130,12 @@ export class ExtensionHost {
     return this.accountOf(context)?.extensions.state() ?? { installed: [], states: {}, manifests: {} };
   }
 
-  /** Starts all background pages. They can wait until the user sees the first page. */
+  /** Starts all background pages. This can wait until the user sees the first page. */
   startBackgrounds(): void {
-    for (const { entry } of this.registry.all()) void this.#background.start(entry.id).catch(() => {}); // the failure was logged
+    for (const { entry } of this.registry.all()) void this.#background.start(entry.id).catch(() => {}); // already logged
   }
 
-  /** False when the extension is not there, or off for everybody. */
+  /** False if the extension does not exist or is disabled for everyone. */
   setEnabled(context: ShellWindowContext, id: string, enabled: boolean): boolean {
     const account = this.accountOf(context);
     if (!account) return false;
@@ -146,7 +148,7 @@ export class ExtensionHost {
     }
     this.registry.setEnabled(id, enabled);
     if (enabled)
-      void this.#background.start(id).catch(() => {}); // the failure was logged
+      void this.#background.start(id).catch(() => {}); // already logged
     else this.#background.stop(id);
     this.#refreshAll();
     return true;
@@ -159,7 +161,7 @@ export class ExtensionHost {
     this.#refreshAll();
   }
 
-  /** Switches off extensions that the makers' site has withdrawn. The user can switch them on again. */
+  /** Disables extensions that the extension site has withdrawn. The user can enable them again. */
   async checkDenyList(): Promise<void> {
     if (this.registry.all().length === 0) return;
     const reply = await http(this.#shell.settings.extensionSite + DENY_LIST_PATH).catch(() => null);

@@ -9,7 +9,7 @@ import { isExtensionPopup } from './tabs.ts';
 const hostOf = perShell((shell) => new ExtensionHost(shell));
 const isStarted = perShell(() => ({ once: false }));
 
-/** Ends the way to the files of the popup that the window shows. */
+/** Stops serving the files of the popup that the window shows. */
 const popupsOf = perWindow((): { current: Unlisten | null } => ({ current: null }));
 
 export const extensions: Capability = {
@@ -65,7 +65,7 @@ export const extensions: Capability = {
   refusesWindow({ send }, opener, { url, disposition }) {
     if (!isExtensionPopup(opener) || disposition === 'background-tab' || !/^(https?|quib-ext):/i.test(url))
       return false;
-    send('vantle:new-tab', { url, background: false }); // a window of its own would be as small as the popup, and close with it
+    send('vantle:new-tab', { url, background: false }); // a window of its own would be as small as the popup and close with it
     return true;
   },
   windowClosed: (context) => popupsOf.of(context).current?.(),

@@ -8,7 +8,7 @@ const FIRST_WORLD = 1000;
 
 export const isDebugging = (): boolean => process.env.QUIB_EXT_DEBUG === '1';
 
-/** Worlds have numbers here, by the order of all ids: the same on every page and in every account. */
+/** Numbers worlds by the order of all ids, so that they are the same on every page and in every account. */
 export function logInjections(page: Contents, registry: ExtensionRegistry): void {
   page.on('worlds-apart', ({ url, worlds }) => {
     const ids = registry

@@ -17,7 +17,7 @@ export type ExtensionManifest = {
 };
 export type ManifestParseResult = { ok: true; manifest: ExtensionManifest } | { ok: false; error: string };
 
-/** Reads a manifest, or answers the first thing that is wrong with it. */
+/** Parses a manifest, or returns the first error in it. */
 export function parseManifest(raw: unknown): ManifestParseResult {
   try {
     return { ok: true, manifest: read(raw) };
@@ -27,7 +27,7 @@ export function parseManifest(raw: unknown): ManifestParseResult {
   }
 }
 
-/** Inside the bundle, by its shape; whether there is such a file shows when it is read. */
+/** Whether the path stays inside the bundle. A missing file is noticed when it is read. */
 export function isSafeBundlePath(path: unknown): path is string {
   return (
     typeof path === 'string' &&
@@ -118,7 +118,7 @@ function texts(value: unknown, otherwise: string): string[] {
   return value;
 }
 
-/** Each is looked at only once those before it were found right. */
+/** Validates one entry at a time and stops at the first error. */
 function records(value: unknown, key: string): { map<T>(read: (entry: Raw, index: number) => T): T[] } {
   demand(value === undefined || Array.isArray(value), `${key} must be an array`);
   return {

@@ -72,7 +72,7 @@ const FOR_ALL: Record<string, Operation> = {
   'alarms.clearAll': ({ alarms }, bundleId) => alarms.clearAll(bundleId),
 };
 
-/** What background pages may do besides. Only the first account has them, so `tabs` are that account's tabs. */
+/** Additional operations for background pages. Only the first account has them, so `tabs` are that account's tabs. */
 const FOR_BACKGROUND: Record<string, Operation> = {
   'tabs.query': ({ tabs }, _bundleId, { active }) => tabs.query(active === true),
   'tabs.create': ({ tabs }, _bundleId, { url, active }) => tabs.create(webAddress(url), active !== false),

@@ -16,10 +16,10 @@ export type ExtensionRegistryEntry = {
   installedAt: number;
   dir: string;
 };
-/** An extension as it is known to run, with the manifest that its folder held when it was read last. */
+/** A valid extension, with the manifest as last read from its folder. */
 export type Bundle = { entry: ExtensionRegistryEntry; manifest: ExtensionManifest };
 
-/** In a folder of the extension's id. */
+/** In a folder named after the extension's id. */
 export const STORAGE_FILE = 'storage-local.json';
 
 export const isBundleId = (id: unknown): id is string => typeof id === 'string' && /^[a-p]{32}$/.test(id);
@@ -51,7 +51,7 @@ export class ExtensionRegistry {
     return this.#bundles.get(id) ?? null;
   }
 
-  /** Registers a developer's folder, or what has changed in it, and switches it on. Throws when there is no extension in it. */
+  /** Registers a developer's folder, or updates it after changes, and enables it. Throws if it contains no extension. */
   load(dir: string): Bundle {
     let manifest: ExtensionManifest;
     try {
@@ -78,7 +78,7 @@ export class ExtensionRegistry {
     this.#write();
   }
 
-  /** Its stored data stays, and so does everything that is not ours to delete. */
+  /** Keeps the extension's stored data and everything that is not ours to delete. */
   remove(id: string): void {
     const bundle = this.#bundles.get(id);
     if (!bundle) return;
@@ -93,7 +93,7 @@ export class ExtensionRegistry {
     }
   }
 
-  /** The list is a file that anything may have changed: it must not be able to name other folders than the extension's own. */
+  /** Anything may have changed the list file, so it must not be able to name folders other than the extension's own. */
   #removeFiles(id: string, folder: string): void {
     const root = realpathSync(this.root);
     const [first = ''] = relative(root, folder).split(sep);
@@ -103,7 +103,7 @@ export class ExtensionRegistry {
       return isInside(other, folder) || isInside(folder, other);
     });
     if (folder === root || !isInside(folder, root) || isShared || (isBundleId(first) && first !== id))
-      throw new Error(`${folder} is not its own folder`);
+      throw new Error(`${folder} does not belong to this extension alone`);
     for (const name of readdirSync(folder))
       if (folder !== join(root, id) || name !== STORAGE_FILE) rmSync(join(folder, name), { recursive: true });
     if (readdirSync(folder).length === 0) rmdirSync(folder);
@@ -138,7 +138,7 @@ function isEntry(value: unknown): value is ExtensionRegistryEntry {
   );
 }
 
-/** What an extension's own code may know of the extension. */
+/** What an extension's own code may know about the extension. */
 export const factsOf = ({ entry: { id }, manifest: { name, version, action } }: Bundle): ExtensionFacts => ({
   id,
   manifest: { name, version, hasPopup: Boolean(action?.default_popup) },

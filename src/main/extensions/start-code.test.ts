@@ -2,7 +2,7 @@ import { createContext, runInContext } from 'node:vm';
 import { expect, test } from 'vitest';
 import { startCode } from './start-code.ts';
 
-test('what scripts for the start declare is there for those that come later, and for nobody else', () => {
+test('later start scripts can use what earlier ones declared, and nobody else can', () => {
   const texts = [
     "'use strict'; const { a, b: [c] } = { a: 1, b: [2] }; class Tool { own = 3; } // no line end",
     'function add(inner) { let hidden = inner; return hidden + c; } var late; late = add(a); const readLate = () => late; for (let i = 0; i < 1; i++) { var deep = i; }',

@@ -5,7 +5,7 @@
  */
 import { Script } from 'node:vm';
 
-/** Empty when the scripts do not go together: then each is run by itself, a moment later. */
+/** Empty if the scripts can't be combined; then each runs separately, a moment later. */
 export function startCode(index: number, texts: readonly string[]): string {
   const code = texts.join('\n;\n');
   try {
@@ -23,8 +23,8 @@ export function startCode(index: number, texts: readonly string[]): string {
 }
 
 /**
- * Nothing of the code runs: the function around it returns first, with a look at each word. One that the code declares is there by
- * then or cannot be read yet; every other leads outside.
+ * Runs none of the code: the wrapper function returns first, with a getter for each word. Declared names exist by then or can't be read
+ * yet; all others resolve outside.
  */
 function declaredIn(code: string): string[] {
   const words = new Set(code.match(/[\p{ID_Start}$_][\p{ID_Continue}$]*/gu)?.filter((word) => !RESERVED.has(word)));

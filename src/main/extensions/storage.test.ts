@@ -7,7 +7,7 @@ import { localArea } from './storage.ts';
 
 afterEach(() => vi.useRealTimers());
 
-test('an extension finds what it stored, and hears only of what changed', () => {
+test("an extension's storage persists, and only real changes are reported", () => {
   const root = mkdtempSync(join(tmpdir(), 'storage-'));
   const { area, end } = localArea(root, 'a');
   expect(area.set({ a: 1, b: { c: 2 } })).toEqual({ a: { newValue: 1 }, b: { newValue: { c: 2 } } });
@@ -30,9 +30,9 @@ test('an extension finds what it stored, and hears only of what changed', () => 
 });
 
 test.each([
-  ['a period that is no time', { period: 0 }, [1, 2, 3]],
+  ['an invalid period', { period: 0 }, [1, 2, 3]],
   ['a delay, then a period', { delay: 0.5, period: 2 }, [0.5, 2.5]],
-  ['a wait longer than a timer can be', { delay: 40_000 }, []],
+  ['a delay longer than timers allow', { delay: 40_000 }, []],
   ['neither', {}, [0]],
 ])('an alarm with %s', (_what, wish, rings) => {
   vi.useFakeTimers({ now: 0 });

@@ -6,7 +6,7 @@ import { STORAGE_FILE } from './registry.ts';
 type Items = Map<string, unknown>;
 export type StorageChanges = Record<string, { oldValue?: unknown; newValue?: unknown }>;
 
-/** What is stored is kept in this process: some extensions store many megabytes, and ask for a word of them with every page. */
+/** Data is cached in this process: some extensions store many megabytes and read a little of it on every page. */
 export class StorageArea {
   readonly #read: () => Items;
   readonly #changed: () => void;
@@ -60,7 +60,7 @@ export class StorageArea {
   }
 }
 
-/** The area that lies in a file. `end` writes what still waits. */
+/** A storage area backed by a file. `end` writes pending data. */
 export function localArea(root: string, bundleId: string): { area: StorageArea; end(): void } {
   const file = join(root, bundleId, STORAGE_FILE);
   const read = () =>

@@ -7,7 +7,7 @@ export type TabRecord = { id: string; url: string; title: string; active: boolea
 
 export class Tabs {
   readonly #shell: Shell;
-  /** The page with the keyboard, or the one that had it before the frame: who presses an extension's button means that page. */
+  /** The focused page, or the one that had focus before the frame: pressing an extension's button refers to that page. */
   #inUse: Contents | null = null;
   readonly #styles = new WeakMap<Contents, Map<string, Unlisten>>();
 
@@ -26,7 +26,7 @@ export class Tabs {
     return activeOnly ? tabs.filter(({ active }) => active) : tabs;
   }
 
-  /** Answers at once; the page gets its id when it is there. */
+  /** Returns immediately; the tab gets its page id later. */
   create(url = 'about:blank', active: boolean): TabRecord {
     const { windows } = this.#shell;
     const front = windows.active();
@@ -37,7 +37,7 @@ export class Tabs {
 
   update(id: string, url: string | undefined): TabRecord | null {
     const page = this.#find(id);
-    if (page && url !== undefined) void page.load(url).catch(() => {}); // the tab was closed meanwhile
+    if (page && url !== undefined) void page.load(url).catch(() => {}); // the tab was closed in the meantime
     return page ? this.#recordOf(page) : null;
   }
 
@@ -48,7 +48,7 @@ export class Tabs {
   async insertStyle(bundleId: string, id: string, css: string): Promise<void> {
     const page = this.#find(id);
     if (!page) throw new Error(`no such tab: ${id}`);
-    // Styles can read what a page shows, and cover its questions.
+    // Styles can read what a page shows and cover its prompts.
     if (isTrustedOrigin(page.url, this.#shell.settings)) throw new Error('extensions may not change this page');
     const remove = await page.insertStyle(css);
     const styles = this.#styles.get(page) ?? new Map<string, Unlisten>();
@@ -83,5 +83,5 @@ export class Tabs {
   });
 }
 
-/** Whether the page is the popup behind an extension's button, which is no tab. */
+/** Whether the page is the popup of an extension's button, which is not a tab. */
 export const isExtensionPopup = ({ wanted }: Contents): boolean => wanted.startsWith('quib-ext:');

@@ -4,7 +4,7 @@ import type { ConsoleLine } from '../../platform/index.ts';
 export type FeedbackLogEntry = { timestamp: number; level: string; message: string };
 
 const FEEDBACK_LOG_LIMIT = 40;
-/** Lines of one document. Repeats are told at these counts instead. */
+/** Lines kept per document. Repeats are reported at these counts instead. */
 const BUDGET = 20;
 const MILESTONES = [10, 100, 1000];
 
@@ -32,7 +32,7 @@ export function recentTrouble(lines: ConsoleLine[]): FeedbackLogEntry[] {
 
 const shorten = (text: string): string => (text.length > 400 ? `${text.slice(0, 400)}…` : text);
 
-/** On one line, of each address nothing but whose it is. */
+/** Joins lines and reduces each address to its host name. */
 export const withoutAddresses = (text: string): string =>
   text
     .replace(/https?:\/\/[^\s"'<>]+/gi, (address) => `[URL:${URL.parse(address)?.hostname || 'redacted'}]`)

@@ -19,7 +19,7 @@ const PROBE_MS = 1500;
 const SUBMIT_MS = 30_000;
 const MOST_LINES = 100;
 
-/** A picture of the window as it was before the form opened. */
+/** A screenshot of the window from before the form opened. */
 const held = perWindow((): { picture: Promise<string | null> | null } => ({ picture: null }));
 
 export const feedback: Capability = {
@@ -118,11 +118,11 @@ const about = ({ url }: Contents, { length }: FeedbackLogEntry[]) => ({
   consoleEntries: length,
 });
 
-/** The newest lines of the page's console; none when the page hangs. */
+/** The latest lines of the page's console; none if the page hangs. */
 const linesOf = (guest: Contents): Promise<FeedbackLogEntry[]> =>
   Promise.race([guest.consoleLines(), delay(PROBE_MS, [], { ref: false })]).then(recentTrouble, () => []);
 
-/** Sends any report to us. One from a private window names nobody. */
+/** Sends any report to us. Reports from private windows are anonymous. */
 export async function postReport(
   { shell: { settings }, isPrivate, contentSession }: ShellWindowContext,
   input: Record<string, unknown>,
@@ -153,7 +153,7 @@ const pagePicture = (page: Contents): Promise<string | null> =>
     .then(encodeScreenshot)
     .catch(() => null);
 
-/** A picture of the window without the visited pages, which are nobody's business. Null when they cannot be masked. */
+/** A screenshot of the window without the visited pages, which are private. Null if they can't be masked. */
 export async function windowPicture({ win }: ShellWindowContext): Promise<string | null> {
   const picture = await pagePicture(win.contents);
   return picture && win.contents.call('masked-picture', [picture], { world: OWN_WORLD }).catch(() => null);

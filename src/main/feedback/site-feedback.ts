@@ -8,7 +8,7 @@ type Taker = { acks: boolean; waiting: Map<string, (result: FeedbackResult) => v
 const ACKNOWLEDGE_MS = 30_000;
 const takers = new WeakMap<Contents, Taker>();
 
-/** Notes that the page takes reports, for as long as its document lives. */
+/** Records that the page accepts reports, for as long as its document lives. */
 export function registerTaker(page: Contents, acks: boolean): void {
   const known = takers.get(page);
   if (known) return void (known.acks = acks);
@@ -32,7 +32,7 @@ export function completeFeedback(page: Contents, result: FeedbackResult): void {
   takers.get(page)?.waiting.get(result.requestId)?.(result);
 }
 
-/** Hands the report to the site. Null when the site took it, else why not. */
+/** Sends the report to the site. Null if it was accepted, else the reason why not. */
 export async function deliver(
   page: Contents,
   report: { text: string; type: string; screenshotBase64: string },

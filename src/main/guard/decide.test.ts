@@ -5,15 +5,15 @@ const openerUrl = 'https://news.example.co.uk/today?a';
 const link = (url: string, newTab = false): Gesture => ({ at: 0, on: 'link', url, newTab });
 
 test.each<[what: string, gesture: Gesture | null, url: string, outcome: string, site?: 'allow' | 'block']>([
-  ['nothing was pressed', null, 'https://shop.test/', 'no-gesture'],
-  ['the site may', null, 'https://shop.test/', 'allowed', 'allow'],
-  ['the site may not', link('https://shop.test/'), 'https://shop.test/', 'site-blocked', 'block'],
+  ['no user action', null, 'https://shop.test/', 'no-gesture'],
+  ['no user action, on an allowed site', null, 'https://shop.test/', 'allowed', 'allow'],
+  ['a click, on a blocked site', link('https://shop.test/'), 'https://shop.test/', 'site-blocked', 'block'],
   ['a key', { at: 0 }, 'https://shop.test/', 'allowed'],
   ['a button', { at: 0, on: 'control' }, 'about:blank', 'allowed'],
   ['plain text', { at: 0, on: 'content' }, 'https://shop.test/', 'popunder'],
   ['plain text, for a page of the same site', { at: 0, on: 'content' }, 'https://www.example.co.uk/', 'allowed'],
-  ['plain text, for one that it made', { at: 0, on: 'content' }, 'blob:https://news.example.co.uk/1', 'allowed'],
-  ['plain text, for one that shares only the suffix', { at: 0, on: 'content' }, 'https://other.co.uk/', 'popunder'],
+  ['plain text, for a blob of the page', { at: 0, on: 'content' }, 'blob:https://news.example.co.uk/1', 'allowed'],
+  ['plain text, for a site that shares only the suffix', { at: 0, on: 'content' }, 'https://other.co.uk/', 'popunder'],
   ['its own link', link('https://shop.test/a'), 'https://pay.shop.test/b', 'allowed'],
   [
     'another link',
@@ -30,7 +30,7 @@ test.each<[what: string, gesture: Gesture | null, url: string, outcome: string, 
   expect(verdict.block ? verdict.reason + restore : 'allowed').toBe(outcome);
 });
 
-test('a download needs a press in its page, in the page that opened it, or just now in the frame', () => {
+test('a download needs a recent click in its page, its opener, or the frame', () => {
   const none = { now: 10_000, site: 'ask', page: null, opener: null, frame: null } as const;
   const isBlocked = (more: object) => decideDownload({ ...none, ...more }).block;
   expect(

@@ -2,7 +2,7 @@
 import { getDomain } from 'tldts';
 import type { SitePermState } from '../../shared/records.ts';
 
-/** What the user last pressed in a page. `on` is unknown for most keys. */
+/** The user's last click or key press in a page. `on` is unknown for most keys. */
 export type Gesture = { at: number; on?: 'link' | 'control' | 'content'; url?: string; newTab?: boolean };
 export type Verdict =
   | { block: false }
@@ -10,7 +10,7 @@ export type Verdict =
       block: true;
       reason: 'site-blocked' | 'no-gesture' | 'popunder';
       notify: boolean;
-      /** The link that was clicked, when the page opened something else instead. */
+      /** The link that was clicked, if the page opened something else instead. */
       restore?: { url: string; newTab: boolean };
     };
 
@@ -45,7 +45,7 @@ export function decidePopup({
   if (!gesture) return NO_GESTURE;
   const { on, url: link = '', newTab = false } = gesture;
   if (!on || on === 'control' || isSameSite(url, openerUrl)) return ALLOW;
-  if (on === 'link' && (!isWeb(link) || withoutHash(link) === withoutHash(openerUrl))) return ALLOW; // a button in the guise of a link
+  if (on === 'link' && (!isWeb(link) || withoutHash(link) === withoutHash(openerUrl))) return ALLOW; // a button made from a link
   if (on === 'link' && (url === link || isSameSite(url, link))) return ALLOW;
   return { block: true, reason: 'popunder', notify: true, ...(on === 'link' && { restore: { url: link, newTab } }) };
 }
@@ -59,7 +59,7 @@ export function decideDownload({
 }: {
   now: number;
   site: SitePermState;
-  /** The last gestures in the page, in the opener of a popup that loads for the first time, and in the window around them. */
+  /** The last gestures in the page, in the opener of a popup that is loading for the first time, and in the window around them. */
   page: Gesture | null;
   opener: Gesture | null;
   frame: Gesture | null;
@@ -77,7 +77,7 @@ function isSameSite(one: string, other: string): boolean {
 }
 
 function siteOf(address: string): string | null {
-  const url = URL.parse(address.replace(/^blob:/i, '')); // made by a page of the site
+  const url = URL.parse(address.replace(/^blob:/i, '')); // the site that created the blob
   if (url?.protocol === 'file:') return 'file://';
   if (url?.protocol === 'quib-ext:') return `quib-ext://${url.host}`;
   if (!url || !isWeb(url.href)) return null;

@@ -12,7 +12,7 @@ const FOLDER = 'history';
 const PICTURE = 'frame.html';
 const LONGEST = 16_000_000;
 
-/** The files of each account by their names, read once. */
+/** Each account's files by name, read once. */
 const filesOf = perIdentity(({ root }) => readFiles(join(root!, FOLDER)));
 
 export const history: Capability = {
@@ -62,6 +62,6 @@ function write({ shell, identity }: ShellWindowContext, name: string, text: stri
   const file = join(identity.root!, FOLDER, name);
   if (text === null) files.delete(name);
   else files.set(name, text);
-  writeFileAtomic(file, text ?? '', { secret: true }); // written before a deletion too: on a full disk the old text would come back
+  writeFileAtomic(file, text ?? '', { secret: true }); // also before deleting: on a full disk, the old text would come back
   if (text === null) rmSync(file, { force: true });
 }

@@ -9,17 +9,17 @@ import { LONGEST_MESSAGE } from './peer-host.ts';
 import { errorMessage } from './protocol.ts';
 
 /**
- * Events about something that a call has started, such as a program, by the call's name. Another device learns its id too late to follow
- * it, so it is told of these events without asking.
+ * Events about something that a call started, such as a program, by the call's name. Another device learns its id too late to subscribe, so
+ * these events are sent without a request.
  */
 const NEWS: Readonly<Record<string, readonly string[]>> = {
   'process.spawn': ['process.stdout', 'process.stderr', 'process.error', 'process.exit'],
   'net.connect': ['net.connect', 'net.data', 'net.error', 'net.close'],
   'net.listen': ['net.connection'],
 };
-/** Fields whose text goes on from one event to the next, so that it may be told in smaller pieces. */
+/** Fields whose text continues from one event to the next, so that it can be sent in smaller pieces. */
 const STREAMED = ['chunk', 'data'] as const;
-/** In JSON a character can take six bytes. */
+/** In JSON, a character can take six bytes. */
 const PIECE_CHARACTERS = 40_000;
 
 export function buildClientHandlers(shell: Shell, clientOrigin: string): HubHandlers {
@@ -44,7 +44,7 @@ export function buildClientHandlers(shell: Shell, clientOrigin: string): HubHand
       try {
         const result = await shell.calls.call(caller, channel, payload);
         const { id } = (result ?? {}) as { id?: unknown };
-        // The events go out after the answer, since the other device does not know the id before.
+        // Send events after the response, since the other device does not know the id before.
         if (NEWS[channel] && typeof id === 'string') setImmediate(() => tellOf(channel, id, caller, context));
         return result;
       } catch (error) {
@@ -64,13 +64,13 @@ export function buildClientHandlers(shell: Shell, clientOrigin: string): HubHand
       const event = `${topic}:${id}`;
       try {
         shell.calls.follow(caller, event, async (news) => {
-          // All pieces are sent at once, since the next event may come while these are on their way.
+          // Send all pieces at once, since the next event may come while these are in flight.
           await Promise.all(piecesOf(news).map((piece) => context.emit(event, piece)));
           const { socketId } = (news ?? {}) as { socketId?: unknown };
           if (typeof socketId === 'string') tellOf('net.connect', socketId, caller, context);
         });
       } catch (error) {
-        log(`[hostHub] ${event} is not told:`, errorMessage(error));
+        log(`[hostHub] could not send ${event}:`, errorMessage(error));
       }
     }
   }

@@ -1,11 +1,11 @@
 import { errorMessage, type HubInboundFrame, type HubOutboundFrame } from './protocol.ts';
 
 export type HubContext = {
-  /** The other device, as the service names it. */
+  /** The service's id for the other device. */
   connId: string;
-  /** Sends an event. Resolves when the channel takes more. */
+  /** Sends an event. Resolves when the channel accepts more. */
   emit(event: string, data?: unknown): Promise<void>;
-  /** Aborted when the connection has ended. */
+  /** Aborted when the connection ends. */
   gone: AbortSignal;
 };
 
@@ -18,10 +18,10 @@ export type HubHandlers = {
   ): Promise<{ snapshot: unknown; unsubscribe(): void }>;
 };
 
-/** Throws when the frame is too large to be sent. Resolves when the channel takes more. */
+/** Throws if the frame is too large to send. Resolves when the channel accepts more. */
 export type SendFrame = (frame: HubOutboundFrame) => Promise<void>;
 
-/** One other device that works here, from the opening of its channel to its end. */
+/** A connection from another device, for the lifetime of its channel. */
 export class HostHubConnection {
   readonly connId: string;
   readonly #send: SendFrame;
@@ -46,7 +46,7 @@ export class HostHubConnection {
     try {
       await this.#send({ t: 'evt', event, data });
     } catch (error) {
-      console.warn(`[hostHub] "${event}" was not told:`, errorMessage(error));
+      console.warn(`[hostHub] could not send "${event}":`, errorMessage(error));
     }
   }
 
@@ -82,7 +82,7 @@ export class HostHubConnection {
     return this.#ending.signal.aborted;
   }
 
-  /** Sends an answer. When it does not fit into a message, the caller gets an error instead of waiting for ever. */
+  /** Sends a response. If it does not fit into a message, the caller gets an error instead of waiting forever. */
   #answer(id: string, result: unknown): void {
     if (!this.#isClosed) this.#send({ t: 'res', id, ok: true, result }).catch((error) => this.#refuse(id, error));
   }

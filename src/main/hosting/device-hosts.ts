@@ -12,10 +12,10 @@ import { loadProxyPrefs, proxyDeviceLabel, saveProxyPrefs } from './proxy-prefs.
 export type DeviceHostsDeps = {
   settings: Settings;
   deviceId: () => string;
-  /** The token of the account's sign-in at this site; empty when nobody is signed in there. */
+  /** The token of the account's sign-in at this site; empty if there is none. */
   tokenFor(origin: string): Promise<string>;
   handlersFor(site: string): HubHandlers;
-  /** Called when other devices can reach this one. From then on they should also reach it when all windows are closed. */
+  /** Called when other devices can reach this one. They should then also reach it when all windows are closed. */
   registered(): void;
   start?: (options: ProxyHostOptions) => Promise<ProxyHostHandle>;
 };
@@ -24,14 +24,14 @@ const AGAIN_MS = 30_000;
 
 export class DeviceHosts {
   readonly #deps: DeviceHostsDeps;
-  /** The registrations by their sites; null while one is under way. */
+  /** Registrations by site; null while one is in progress. */
   readonly #hosts = new Map<string, ProxyHostHandle | null>();
   readonly #noted = new Set<string>();
   readonly #watchers = new Set<() => void>();
   #msk: Uint8Array | null = null;
-  /** Whether the user lets other devices in. A copy of what the file says, since every call of an app asks for it. */
+  /** Whether the user lets other devices connect. Cached from the file, since every call of an app checks it. */
   #isAllowed = false;
-  /** Aborted to end all present connections. Later ones get a new controller. */
+  /** Aborted to end all current connections. Later ones get a new controller. */
   #round = new AbortController();
   #timer: NodeJS.Timeout | null = null;
 
@@ -43,7 +43,7 @@ export class DeviceHosts {
     return this.#msk;
   }
 
-  /** Takes the account's key. Null when this device no longer has one. */
+  /** Sets the account's key. Null if this device no longer has one. */
   useKey(msk: Uint8Array | null): void {
     this.#stopAll();
     this.#msk = msk;
@@ -58,27 +58,27 @@ export class DeviceHosts {
     else if (this.#msk && !this.#hosts.has(this.#generic)) this.#startGeneric();
   }
 
-  /** Keeps a new name for this device. Where the device is registered already, it keeps the old name until the next start. */
+  /** Saves a new name for this device. Existing registrations keep the old name until the next start. */
   setDeviceLabel(deviceLabel: string): void {
     saveProxyPrefs({ ...loadProxyPrefs(), deviceLabel });
   }
 
-  /** The sites whose pages on other devices are connected now. */
+  /** The sites whose pages on other devices are currently connected. */
   get activeOrigins(): string[] {
     return [...new Set([...this.#hosts.values()].flatMap((host) => host?.origins ?? []))];
   }
 
-  /** The listener is called when a device has connected or gone. */
+  /** Calls the listener when a device connects or disconnects. */
   onChange(listener: () => void): () => void {
     this.#watchers.add(listener);
     return () => void this.#watchers.delete(listener);
   }
 
-  /** Registers this device at an app's own site, for that app alone. Does nothing when it is registered there. */
+  /** Registers this device at an app's own site, for that app only. Does nothing if already registered there. */
   async ensure(origin: string): Promise<void> {
     if (!this.#msk || !this.#isAllowed || this.#hosts.has(origin) || !isTrustedOrigin(origin, this.#deps.settings))
       return;
-    await this.#ensure(origin, () => origin); // whatever its server says of who asks
+    await this.#ensure(origin, () => origin); // regardless of the origin that its server reports
   }
 
   end(): void {

@@ -25,11 +25,11 @@ test.each([
   ['{"t":"evt","id":"1","channel":"a"}', false],
   ['null', false],
   ['{', false],
-])('a message %s is taken: %s', (text, isTaken) => {
+])('the message %s is accepted: %s', (text, isTaken) => {
   expect([parseInboundFrame(text) !== null, parseInboundFrame(Buffer.from(text)) !== null]).toEqual([isTaken, isTaken]);
 });
 
-test('a tag proves one role, one site, one key and the one fingerprint of an offer', () => {
+test('a tag is valid only for one role, site, key, and fingerprint', () => {
   const [msk, other] = [new Uint8Array(32).fill(1), new Uint8Array(32).fill(2)];
   const sdp = 'v=0\r\na=fingerprint:SHA-256 ab:cd\r\nm=application\r\na=fingerprint:sha-256 AB:CD\r\n';
   const fingerprint = parseFingerprint(sdp)!;
@@ -62,7 +62,7 @@ function connect(handlers: Partial<HubHandlers>) {
   return { sent, connection: new HostHubConnection('c', send, { invoke: missing, subscribe: missing, ...handlers }) };
 }
 
-test('what another device asks is answered whatever comes of it, also when the answer is too large', async () => {
+test('every request from another device gets a response, even if the result is too large', async () => {
   const { sent, connection } = connect({
     invoke: async (channel, payload) => {
       if (channel === 'text') throw 'as it is';
@@ -81,7 +81,7 @@ test('what another device asks is answered whatever comes of it, also when the a
   ]);
 });
 
-test('a subscription ends with the next of its name, when it is left, and with the connection', async () => {
+test('a subscription ends when it is replaced or canceled, or when the connection closes', async () => {
   const ended: string[] = [];
   const late = Promise.withResolvers<void>();
   const { sent, connection } = connect({
@@ -105,7 +105,7 @@ test('a subscription ends with the next of its name, when it is left, and with t
   expect([ended, sent.length]).toEqual([['b', 'c', 'late'], 3]);
 });
 
-test('a device is registered once at each place, and nowhere once the user says so', async () => {
+test('a device registers once with each host, and unregisters when the user turns it off', async () => {
   const started: { url: string; stopped: boolean }[] = [];
   const coming: PromiseWithResolvers<void>[] = [];
   const hosts = new DeviceHosts({
@@ -137,7 +137,7 @@ test('a device is registered once at each place, and nowhere once the user says 
   coming[0]!.resolve();
   await new Promise(setImmediate);
   hosts.setHostEnabled(false);
-  coming[1]!.resolve(); // it was still on its way
+  coming[1]!.resolve(); // registration was still in flight
   await vi.waitFor(() => expect(started.map(({ stopped }) => stopped)).toEqual([true, true]));
   await hosts.ensure(notes);
   expect(started).toHaveLength(2);
@@ -154,7 +154,7 @@ test('a device is registered once at each place, and nowhere once the user says 
   hosts.end();
 });
 
-test('a place is reached by the socket that fits its address', () => {
+test("the socket URL matches the scheme of the host's address", () => {
   const urls = ['http://a.test:81', 'https://a.test', 'nonsense'].map(wsUrlFor);
   expect(urls).toEqual(['ws://a.test:81/rpc', 'wss://a.test/rpc', null]);
 });

@@ -31,7 +31,7 @@ const hosts = perShell(
 
 const coding = perIdentity(() => ({ isStarted: false }));
 
-/** The user's sign-in at the service goes to the service alone. Other sites get an empty token. */
+/** The user's sign-in token is only sent to the service. Other sites get an empty one. */
 const tokenFor = async (shell: Shell, origin: string): Promise<string> =>
   isServiceOrigin(origin, shell.settings) ? ownSignIns.of(shell, shell.identities.default).token() : '';
 
@@ -63,10 +63,10 @@ export const hosting: Capability = {
   },
 };
 
-/** An app's page has asked for something here. So the same site's pages on other devices may want to as well, and must find this device. */
+/** An app's page called the main process here. Pages of the same site on other devices may want to as well, and must find this device. */
 export const hostFor = (shell: Shell, origin: string): void => void hosts.of(shell).ensure(origin);
 
-/** Follows whoever is signed in, until the browser ends. `device` names this one at the coding site. */
+/** Follows the signed-in user until the browser quits. `device` is this device's id on the coding site. */
 export function startCodingRunHost(shell: Shell, device: string): void {
   const { identities, settings } = shell;
   const identity = identities.default;
@@ -98,7 +98,7 @@ export function startCodingRunHost(shell: Shell, device: string): void {
   void follow();
 }
 
-/** Lets other devices in for as long as this device has the account's key. */
+/** Lets other devices connect for as long as this device has the account's key. */
 export function hostWithKey({ shell, identity, msk, ends }: Held): void {
   if (identity.kind !== 'default') return;
   hosts.of(shell).useKey(msk);

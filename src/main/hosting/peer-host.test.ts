@@ -39,13 +39,13 @@ async function offer(handlers: HubHandlers, spoil = (sdp: string, tag: string) =
   return { channel, told, connected, end };
 }
 
-test('an offer that is not proved is refused, and nothing is answered', async () => {
+test('an offer without valid proof is rejected and not answered', async () => {
   const handlers = {} as HubHandlers;
   const other = `a=fingerprint:sha-256 ${Array(32).fill('AB').join(':')}\r\n`;
   for (const spoil of [
     (sdp: string) => ({ sdp, fpTag: proof(sdp, { key: new Uint8Array(32) }) }),
-    (sdp: string) => ({ sdp, fpTag: proof(sdp, { from: 'https://other.test' }) }), // an app's server, by what its own page got
-    (sdp: string, tag: string) => ({ sdp: sdp.replace(/^s=/m, `${other}s=`), fpTag: tag }), // somebody in between adds an own end
+    (sdp: string) => ({ sdp, fpTag: proof(sdp, { from: 'https://other.test' }) }), // an app's server, reusing the proof for its own page
+    (sdp: string, tag: string) => ({ sdp: sdp.replace(/^s=/m, `${other}s=`), fpTag: tag }), // a man in the middle adds its own fingerprint
   ]) {
     const { told, end } = await offer(handlers, spoil);
     await vi.waitFor(() => expect(told).toEqual([{ type: 'error', reason: 'fingerprint-auth-failed' }]));
@@ -53,7 +53,7 @@ test('an offer that is not proved is refused, and nothing is answered', async ()
   }
 });
 
-test('a line carries calls both ways, holds whoever says too much, and ends for both', async () => {
+test('a connection carries calls both ways, applies backpressure, and closes for both sides', async () => {
   let isFlooding = true;
   let emitted = 0;
   const { channel, told, connected, end } = await offer({
@@ -84,7 +84,7 @@ test('a line carries calls both ways, holds whoever says too much, and ends for 
   ]);
   ask('flood');
   await vi.waitFor(() => expect(emitted).toBeGreaterThan(0));
-  expect(isFlooding).toBe(true); // ten megabytes do not go into memory at once
+  expect(isFlooding).toBe(true); // ten megabytes are not buffered all at once
   await vi.waitFor(() => expect(heard.filter(({ event }) => event === 'news')).toHaveLength(200), 60_000);
   await end();
   expect([connected[0], connected.at(-1)]).toEqual([true, false]);

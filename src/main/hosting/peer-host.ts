@@ -8,7 +8,7 @@ import { fpTag, parseFingerprint, verifyFpTag } from './proxy-crypto.ts';
 
 export type IceServer = RTCIceServer;
 
-/** What comes from the other device by way of the service. */
+/** Messages from the other device, relayed by the service. */
 export type ClientSignal = { type: 'offer'; sdp: string; fpTag?: unknown } | { type: 'ice'; candidate: unknown };
 export type PeerSignal =
   | { type: 'answer'; sdp: string; fpTag?: string }
@@ -18,19 +18,19 @@ export type PeerSignal =
 export type HostPeerOptions = {
   handlers: HubHandlers;
   msk: Uint8Array;
-  /** The site whose rights the other device gets. The other device must prove that its page comes from there. */
+  /** The site whose rights the other device gets. The device must prove that its page is from there. */
   site: string;
   iceServers: IceServer[];
   connId?: string;
   send(signal: PeerSignal): void;
-  /** Called when the channel has opened or ended. */
+  /** Called when the channel opens or ends. */
   connected?(isConnected: boolean): void;
 };
 export type HostPeer = { deliver(signal: ClientSignal): void; close(): void };
 
-/** The longest message that the engines take. */
+/** The longest message that the engines accept. */
 export const LONGEST_MESSAGE = 262_144;
-/** With more bytes on their way than this, whoever has more to say waits. */
+/** Senders wait while more bytes than this are in flight. */
 const MOST_WAITING = 1_000_000;
 
 export function createHostPeer(options: HostPeerOptions): HostPeer {
@@ -39,7 +39,7 @@ export function createHostPeer(options: HostPeerOptions): HostPeer {
   let line: RTCPeerConnection | null = null;
   let connection: HostHubConnection | null = null;
   let isClosed = false;
-  // Signals are handled one after the other: a candidate that arrives with its offer is of no use before the offer is applied.
+  // Handle signals one at a time: a candidate that arrives with its offer is useless before the offer is applied.
   let last = Promise.resolve();
 
   return {
@@ -75,12 +75,12 @@ export function createHostPeer(options: HostPeerOptions): HostPeer {
     if (candidate) await line?.addIceCandidate(candidate as Parameters<RTCPeerConnection['addIceCandidate']>[0]);
   }
 
-  /** The package is large, so it loads with the first device that may connect. */
+  /** The package is large, so load it only when the first device connects. */
   async function open(): Promise<RTCPeerConnection> {
     const { RTCPeerConnection: Connection } = await import('werift');
     const opened = new Connection({
       iceServers,
-      iceUseDefaultStunServer: false, // without this the library asks a public server
+      iceUseDefaultStunServer: false, // otherwise, the library asks a public server
       compatibility: 'standard',
       maxMessageSize: LONGEST_MESSAGE,
       ...ownAddresses(),
@@ -95,7 +95,7 @@ export function createHostPeer(options: HostPeerOptions): HostPeer {
     opened.iceConnectionStateChange.subscribe((state) => note(`ICE connection ${state}`));
     opened.connectionStateChange.subscribe((state) => {
       note(`connection ${state}`);
-      if (state === 'failed') end(); // the other side has gone without a word
+      if (state === 'failed') end(); // the other side disappeared without closing
     });
     opened.onDataChannel.subscribe(serve);
     return opened;
@@ -128,7 +128,7 @@ export function createHostPeer(options: HostPeerOptions): HostPeer {
   }
 }
 
-/** Without a network only programs on this machine can connect, so this machine's own address has to do. */
+/** Without a network, only programs on this machine can connect, so use the loopback address. */
 export function ownAddresses(): { iceInterfaceAddresses?: { udp4: string } } {
   const isAlone = Object.values(networkInterfaces()).every((all) => all?.every(({ internal }) => internal));
   return isAlone ? { iceInterfaceAddresses: { udp4: '127.0.0.1' } } : {};

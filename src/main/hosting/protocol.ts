@@ -16,7 +16,7 @@ export function isInboundFrame(value: unknown): value is HubInboundFrame {
   return t === 'unsub' || ((t === 'req' || t === 'sub') && typeof channel === 'string');
 }
 
-/** Null for anything that is not such a message. */
+/** Null for anything that is not a valid message. */
 export function parseInboundFrame(message: string | Uint8Array): HubInboundFrame | null {
   try {
     const frame: unknown = JSON.parse(typeof message === 'string' ? message : new TextDecoder().decode(message));

@@ -8,12 +8,12 @@ import { createHmac, hkdfSync, timingSafeEqual } from 'node:crypto';
 export type Role = 'client' | 'host';
 export type End = {
   role: Role;
-  /** The site of the client's page. The host's tag names that site too. */
+  /** The site of the client's page. The host's tag includes it too. */
   site: string;
   fingerprint: string;
 };
 
-// Texts that go into the tags. All devices use the same ones, so none may ever change.
+// Strings that go into the tags. All devices must use the same ones, so never change them.
 const TAG_KEY = 'quib device fingerprint v2';
 const ROLES: Record<Role, string> = { client: 'quib-offer', host: 'quib-answer' };
 const BETWEEN = '|';
@@ -21,8 +21,8 @@ const BETWEEN = '|';
 const LINE = /^a=fingerprint:\s*(\S+)\s+([0-9a-f]{2}(?::[0-9a-f]{2})*)\s*$/gim;
 
 /**
- * The fingerprint of a session description. Null when it has none, and when it has several that differ: the tag proves only one of them,
- * and somebody in between could have added another and answer for that one.
+ * The fingerprint of a session description. Null if it has none, or several that differ: the tag proves only one of them, and a man in the
+ * middle could have added another.
  */
 export function parseFingerprint(sdp: string | undefined): string | null {
   const all = [...(sdp ?? '').matchAll(LINE)].map(

@@ -25,7 +25,7 @@ const PROBE_MS = 5000;
 const TURN_MS = 10_000;
 const STUN_PORT = 3478;
 
-/** Resolves when it is registered, and from then on stays so. Rejects when it is stopped before. */
+/** Resolves once registered, and stays registered from then on. Rejects if stopped before. */
 export async function startProxyHost(options: ProxyHostOptions): Promise<ProxyHostHandle> {
   const { appUrl, token, deviceId, deviceLabel, signal, ...serving } = options;
   const socket = new ServiceSocket({
@@ -56,13 +56,13 @@ export async function startProxyHost(options: ProxyHostOptions): Promise<ProxyHo
   };
 }
 
-/** Null for what is no web address. */
+/** Null for anything but a web address. */
 export function wsUrlFor(origin: string): string | null {
   const url = URL.parse(origin);
   return url?.host ? `${url.protocol === 'http:' ? 'ws' : 'wss'}://${url.host}/rpc` : null;
 }
 
-/** Where devices learn how they are seen from outside, and what carries their words where no straight way leads. */
+/** The servers that tell devices their public address, and those that relay data when there is no direct connection. */
 export async function iceServersFor(origin: string, token: string, stunHost: string): Promise<IceServer[]> {
   const stun = stunHost ? [{ urls: `stun:${stunHost}:${STUN_PORT}` }] : [];
   try {

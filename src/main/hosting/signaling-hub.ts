@@ -9,13 +9,13 @@ export type SignalingSocket = {
 };
 export type HubOptions = {
   socket: SignalingSocket;
-  /** The site whose rights a client gets, when the service says that its page is of this origin. */
+  /** The site whose rights a client gets, given the page origin that the service reports. */
   siteOf(clientOrigin: string): string;
-  /** What a page of this site on another device may do here. */
+  /** What this site's pages on other devices may do here. */
   handlersFor(site: string): HubHandlers;
   msk: Uint8Array;
   iceServers: IceServer[];
-  /** Who is connected has changed. */
+  /** Called when clients connect or leave. */
   changed?(): void;
 };
 type Peer = HostPeer & { site: string; isConnected: boolean };
@@ -57,7 +57,7 @@ export class HostSignalingHub {
     for (const from of [...this.#peers.keys()]) this.#drop(from);
   }
 
-  /** Makes a new connection for every offer, which replaces an earlier one of the same device. */
+  /** Creates a new connection for every offer, replacing an earlier one from the same device. */
   #ensurePeer(from: string, clientOrigin: string): Peer {
     const isReplaced = this.#drop(from);
     const { siteOf, handlersFor, msk, iceServers, changed } = this.#options;

@@ -27,7 +27,7 @@ export function profileDataRoot(userData: string, id: string): string {
   return accountDataRoot(userData, id);
 }
 
-/** No "persist:", so the partition lives in memory and goes with its last page. */
+/** Without "persist:", the partition is kept in memory and deleted with its last page. */
 export const privatePartition = (sessionId: string): string => `private-${sessionId}`;
 export const createPrivateSessionId = (): string => randomUUID();
 

@@ -17,7 +17,7 @@ function setup(content?: unknown) {
   };
 }
 
-test('the first account takes the default data, later ones get their own, and signing in again finds them', () => {
+test("the first account uses the default data, and signing in again restores an account's own", () => {
   const { store } = setup();
   const ann = store.bind('ann', ' Ann\u200b \n Lee ', true);
   const bob = store.bind('bob', 'Bob', true);
@@ -34,7 +34,7 @@ test('the first account takes the default data, later ones get their own, and si
   expect(store.bind('cid', 'Cid', true).localId).not.toBe('default'); // Ann's data stays hers
 });
 
-test('a partition made for somebody new goes to whoever signs in there first, unless they have data already', () => {
+test('a new partition belongs to the first person who signs in there, unless they already have data', () => {
   const { store } = setup();
   const { localId } = store.bind('ann', 'Ann');
   const pending = store.pendingLocalId();
@@ -44,7 +44,7 @@ test('a partition made for somebody new goes to whoever signs in there first, un
   expect(() => store.bindTo('cid', 'Cid', '../x')).toThrow('Invalid account local id.');
 });
 
-test('damage costs only what cannot be read, and the original is kept', () => {
+test('damaged entries are dropped, the rest is kept, and the original file is preserved', () => {
   const good = { userId: 'ann', localId: 'a-1', name: 'Ann', addedAt: 1, lastUsedAt: 1, extra: 'kept' };
   const partly = setup({
     version: 1,

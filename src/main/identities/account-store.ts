@@ -9,15 +9,15 @@ const USER_ID_LIMIT = 128;
 
 export type AccountEntry = {
   userId: string;
-  /** Names the account's partition and folder on this device; kept through signing out and in again. */
+  /** Names the account's partition and folder on this device; kept when the user signs out and in again. */
   localId: string;
   name: string;
   addedAt: number;
   lastUsedAt: number;
   signedOut?: true;
   /**
-   * The account's data was deleted. This run may still remember some of it, so another account can take the place only from the next start
-   * on.
+   * The account's data was deleted. This run may still have some of it in memory, so another account can take its place only after a
+   * restart.
    */
   vacant?: true;
 };
@@ -34,7 +34,7 @@ export class AccountStore extends Emitter<{ changed: [] }> {
     this.#uuid = uuid;
   }
 
-  /** Every entry, signed-out ones included, in the order in which they were added to the file. */
+  /** All entries, including signed-out ones, in the order they were added. */
   retained(): AccountEntry[] {
     const stored = readJson(this.#file, (value) => {
       const { version, accounts } = value as { version?: unknown; accounts?: unknown };
@@ -45,12 +45,12 @@ export class AccountStore extends Emitter<{ changed: [] }> {
       if (isEntry(entry) && !kept.some((other) => other.userId === entry.userId || other.localId === entry.localId))
         kept.push(entry);
     }
-    // The next write leaves out what could not be read, so the original must survive it.
+    // The next write drops unreadable entries, so keep the original.
     if (stored && kept.length < stored.length) markDamaged(this.#file);
     return kept;
   }
 
-  /** The signed-in accounts, first added first: the order that the user sees. */
+  /** The signed-in accounts, oldest first, as the user sees them. */
   list(): AccountEntry[] {
     return this.retained()
       .filter((entry) => !entry.signedOut)
@@ -65,14 +65,14 @@ export class AccountStore extends Emitter<{ changed: [] }> {
     return this.retained().find((entry) => entry.localId === localId) ?? null;
   }
 
-  /** The name and id by which a window shows its account. Null for the first account; one that is being added has no name yet. */
+  /** The name and id that a window shows for its account. Null for the first account; one that is being added has no name yet. */
   nameTag(localId: string): { id: string; name: string } | null {
     return localId === DEFAULT_LOCAL_ID ? null : { id: localId, name: this.byLocalId(localId)?.name ?? '' };
   }
 
   /**
-   * Records who is signed in. May be called often: it counts as a use of the account only when they were signed out before. Whoever signs
-   * in first in the default session keeps the data that is already there.
+   * Records who is signed in. Safe to call often: it counts as using the account only if they were signed out before. The first user to
+   * sign in to the default session keeps its existing data.
    */
   bind(userId: string, name: unknown, preferDefaultLocalId = false): AccountEntry {
     if (!isUserId(userId)) throw new Error('Invalid user id.');
@@ -91,7 +91,7 @@ export class AccountStore extends Emitter<{ changed: [] }> {
     return next;
   }
 
-  /** Records who signed in on a partition that was made before anybody was known there. */
+  /** Records who signed in on a partition that was created before the user was known. */
   bindTo(userId: string, name: unknown, localId: string): { account: AccountEntry; adopted: boolean } {
     if (!isUserId(userId)) throw new Error('Invalid user id.');
     if (!LOCAL_ID_RE.test(localId)) throw new Error('Invalid account local id.');
@@ -102,7 +102,7 @@ export class AccountStore extends Emitter<{ changed: [] }> {
     return { account: this.#add(entries, userId, name, localId), adopted: true };
   }
 
-  /** A fresh id for a window that nobody has signed in to yet. Nothing is written. */
+  /** A new id for a window in which nobody has signed in yet. Nothing is written. */
   pendingLocalId(): string {
     return this.mintLocalId(this.retained());
   }
@@ -124,7 +124,7 @@ export class AccountStore extends Emitter<{ changed: [] }> {
     this.write(entries);
   }
 
-  /** Notes that a window of this account came to the front. Written only when another account was in front before. */
+  /** Records that a window of this account came to the front. Writes only if another account was in front before. */
   use(localId: string): void {
     const entries = this.retained();
     const entry = entries.find((other) => other.localId === localId);
@@ -133,7 +133,7 @@ export class AccountStore extends Emitter<{ changed: [] }> {
     this.write(entries);
   }
 
-  /** The account to open at launch; null means the sign-in page. */
+  /** The account to open at launch; null for the sign-in page. */
   lastUsed(): AccountEntry | null {
     return this.list().reduce<AccountEntry | null>(
       (best, entry) => (!best || entry.lastUsedAt > best.lastUsedAt ? entry : best),
@@ -141,12 +141,12 @@ export class AccountStore extends Emitter<{ changed: [] }> {
     );
   }
 
-  /** The account to go on with after this one signed out. */
+  /** The account to switch to after this one signs out. */
   nextAfter(userId: string): AccountEntry | null {
     return this.list().find((entry) => entry.userId !== userId) ?? null;
   }
 
-  /** Removes an account's entry. Only after its files are gone, since the entry alone tells where they were. */
+  /** Removes an account's entry. Call it only after its files are deleted, since only the entry says where they are. */
   forget(userId: string): boolean {
     const entries = this.retained();
     const left = entries.filter((entry) => entry.userId !== userId);
@@ -155,7 +155,7 @@ export class AccountStore extends Emitter<{ changed: [] }> {
     return true;
   }
 
-  /** Like `forget`, for an account whose place somebody else will get. */
+  /** Like `forget`, for an account whose place another user will take. */
   vacate(userId: string): boolean {
     const entries = this.retained();
     const index = entries.findIndex((entry) => entry.userId === userId);

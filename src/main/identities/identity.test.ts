@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { fakePlatform } from '../../platform/testing/fake-platform.ts';
 import { Identities } from './identity.ts';
 
-test('an identity is there as long as somebody holds it, with a window or without; the first one until the end', () => {
+test('an identity lives as long as something holds it, and the first one always does', () => {
   const heard: string[] = [];
   const { sessions } = fakePlatform();
   const identities = new Identities(sessions, '/data', {

@@ -8,18 +8,18 @@ import { accountDataRoot, accountPartition, DEFAULT_LOCAL_ID, privatePartition }
 
 export type Identity = {
   readonly kind: 'default' | 'profile' | 'private';
-  /** "default", an account's local id, or a private session's id. No two are the same. */
+  /** "default", an account's local id, or a private session's id. Always unique. */
   readonly id: string;
-  /** The account whose settings the identity uses: itself, or for a private session the account that it was opened from. */
+  /** The account whose settings apply: the identity itself, or for a private session, the account it was opened from. */
   readonly accountId: string;
   readonly session: Session;
-  /** The folder of its files. A private session has none. */
+  /** The folder for its files. Private sessions have none. */
   readonly root: string | null;
-  /** How windows and the frame name the identity. */
+  /** How windows and the frame refer to the identity. */
   readonly mark: WindowIdentity;
-  /** Whatever must end with the identity. */
+  /** Cleanup that runs when the identity closes. */
   readonly ends: DisposableStack;
-  /** Aborted when the identity has closed. One that opens again is a new object. */
+  /** Aborted when the identity closes. Reopening it creates a new object. */
   readonly closed: AbortSignal;
 };
 
@@ -28,8 +28,8 @@ type Open = { identity: Identity; closing: AbortController; holds: number };
 type Hears = { opened(identity: Identity): void; closed(identity: Identity): void };
 
 /**
- * The identities that are open, each for as long as somebody holds it: a window, or work that needs none. The first account is open from
- * the start to the end of the program.
+ * The open identities. Each stays open while something holds it: a window, or work that needs none. The first account is open for as long
+ * as the program runs.
  */
 export class Identities {
   readonly #sessions: Sessions;
@@ -43,7 +43,7 @@ export class Identities {
     this.#hears = hears;
   }
 
-  /** The first account. It opens when this is read first, which the start does once everything is ready for it. */
+  /** The first account. It opens on first access, which happens at startup once everything is ready for it. */
   get default(): Identity {
     return (this.#open.get(DEFAULT_LOCAL_ID) ?? this.#add(DEFAULT_LOCAL_ID)).identity;
   }
@@ -52,17 +52,17 @@ export class Identities {
     return [...this.#open.values()].map(({ identity }) => identity);
   }
 
-  /** Null for an identity that is not open. */
+  /** Null if the identity is not open. */
   byId(id: string): Identity | null {
     return this.#open.get(id)?.identity ?? null;
   }
 
-  /** Whose pages have this session; null for one that is nobody's, such as that of extensions. */
+  /** The identity whose pages use this session; null if there is none, as for the session of extensions. */
   bySession(session: Session): Identity | null {
     return this.all().find((identity) => identity.session === session) ?? null;
   }
 
-  /** An account, which stays open until the result is disposed of. */
+  /** Opens an account and keeps it open until the result is disposed of. */
   hold(localId: string): Held {
     return this.#hold(this.#open.get(localId) ?? this.#add(localId));
   }
@@ -71,13 +71,13 @@ export class Identities {
     return this.#hold(this.#open.get(sessionId) ?? this.#add(accountId, sessionId));
   }
 
-  /** Closes an identity whose data is about to go. Whoever still holds it learns of that by `closed`. */
+  /** Closes an identity whose data is about to be deleted. Holders are notified through `closed`. */
   close(id: string): void {
     const open = this.#open.get(id);
     if (open) this.#close(open);
   }
 
-  /** The program ends, and with it all identities. */
+  /** Closes all identities when the program ends. */
   end(): void {
     for (const open of [...this.#open.values()]) this.#close(open);
   }

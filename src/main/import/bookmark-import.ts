@@ -13,7 +13,7 @@ const ENCRYPTED = /^\s*(Salted__|age-encryption\.org\/|-----BEGIN PGP MESSAGE---
 
 export const isEncrypted = (text: string): boolean => ENCRYPTED.test(text);
 
-/** Reads bookmarks of any known format. Of the file's name only the ending counts. */
+/** Parses bookmarks in any known format. Only the extension of the file name matters. */
 export function parseBookmarkImport(source: string, name = ''): BookmarkImportResult {
   if (isEncrypted(source)) return { ok: false, reason: 'encrypted' };
   const start = source.slice(0, 1000).trimStart();
@@ -34,20 +34,20 @@ export function parseBookmarkImport(source: string, name = ''): BookmarkImportRe
   return { ok: false, reason: 'unsupported' };
 }
 
-/** Folders as they are found. Those below a listed one name the places of its bookmarks, so nobody's order is lost. */
+/** Folders in the order found. Subfolders of a listed one become the `path` of its bookmarks, so that no one's sorting is lost. */
 export class FolderList {
-  /** Holds bookmarks that lie in no folder. */
+  /** Contains bookmarks that are in no folder. */
   readonly unfiled = importFolder(UNFILED_BOOKMARK_FOLDER_ID, 'Unfiled');
   readonly all: ImportFolder[] = [this.unfiled];
   count = 0;
-  /** Folders that the user has made, so that their names say something. */
+  /** Folders created by the user, whose names are therefore meaningful. */
   readonly #own = new Set<ImportFolder>();
 
   get full(): boolean {
     return this.count >= MAX_IMPORTED_BOOKMARKS;
   }
 
-  /** Adds a folder. Null when there are too many. */
+  /** Adds a folder. Null if there are too many. */
   add(
     title: string,
     { category = 'bookmarks', own }: { category?: ImportFolder['category']; own: boolean },
@@ -84,7 +84,7 @@ const CHROMIUM_TITLES: Record<string, string> = {
   reading_list: 'Reading List',
 };
 
-/** Reads a file of Chromium's bookmarks. Answers false for any other file. */
+/** Parses a Chromium bookmarks file. Returns false for any other file. */
 function chromiumFolders(value: unknown, folders: FolderList): boolean {
   const { roots } = fields(value);
   if (typeof roots !== 'object' || roots === null || Array.isArray(roots)) return false;

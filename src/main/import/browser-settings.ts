@@ -8,7 +8,7 @@ export const CHROMIUM_PREFERENCES_MAX_BYTES = 4 * 1024 * 1024;
 const ENGINES_MAX_BYTES = 64 * 1024 * 1024;
 const FIELD_LENGTH = 1000;
 
-/** How to know each engine by a field of the settings. The first engine that any field names counts. */
+/** How to recognize each engine from a field of the settings. The first match wins. */
 const TESTS: Record<string, (field: string, host: string) => boolean> = {
   'quib-search': (field, host) => field.includes(host) || /\bquib search\b/.test(field),
   duckduckgo: (field) => /duckduckgo|\bddg\b/.test(field),
@@ -17,7 +17,7 @@ const TESTS: Record<string, (field: string, host: string) => boolean> = {
   google: (field) => /google(:baseurl|\W|$)/.test(field),
 };
 
-/** `path` is the file that the text comes from, when it is sure to be a profile's Preferences. */
+/** `path` is the file that the text is from, if it is known to be a profile's Preferences. */
 export async function parseChromiumSettingsImport(
   text: string,
   engines: ImportableSearchEngine[],
@@ -45,8 +45,8 @@ export async function parseChromiumSettingsImport(
 }
 
 /**
- * The engine of a profile whose user never chose one. The Preferences say nothing of it: it is the first of the engines that the profile
- * began with.
+ * The search engine of a profile whose user never chose one. It is not in the Preferences: it is the first of the engines that the profile
+ * started with.
  */
 const firstEngine = (preferences: string): Promise<string[]> =>
   readSnapshot(join(dirname(preferences), 'Web Data'), { name: 'engines', most: ENGINES_MAX_BYTES }, (database) =>
@@ -57,7 +57,7 @@ const firstEngine = (preferences: string): Promise<string[]> =>
           'keyword',
         )
       : [],
-  ).catch(() => []); // a copy of the Preferences alone
+  ).catch(() => []); // only the Preferences were copied
 
 function providerFromFields(named: string[], engines: ImportableSearchEngine[]): ImportableSearchEngine | undefined {
   for (const [id, test] of Object.entries(TESTS)) {

@@ -10,7 +10,7 @@ import { layProfile } from './testing/profiles.ts';
 const undo = { id: 'bookmark-import', actionId: 'undo' };
 const toastsOf = (told: { channel: string }[]) => told.filter(({ channel }) => channel === 'vantle:toast');
 
-test('the page names a file only by an id of the latest answer; what cannot be read is said in a notice', async () => {
+test('the page can select files only by an ID from the latest list', async () => {
   const home = mkdtempSync(join(tmpdir(), 'home-'));
   onTestFinished(() => rmSync(home, { recursive: true }));
   vi.stubEnv('QUIB_HOME', home);
@@ -79,7 +79,7 @@ test.each<[ImportNotice, object, object[]]>([
     { title: 'Firefox data imported', meta: '1 saved tab · 2 history entries', lifetime: 'auto', durationMs: 30_000 },
     [{ ids: ['t7'], kind: 'tab-groups' }, { ids: ['h1', 'h2'], kind: 'history' }, { title: 'Firefox import undone' }],
   ],
-])('the notice after %j can be undone once', async (notice, toast, undone) => {
+])('an import can be undone once from its notification: %j', async (notice, toast, undone) => {
   await using main = startMain();
   const window = await main.open();
   main.told(window);
@@ -92,7 +92,7 @@ test.each<[ImportNotice, object, object[]]>([
   expect(happened()).toEqual([]);
 });
 
-test('a search engine comes along only when it is offered here, and Undo respects a later choice', async () => {
+test('only supported search engines are imported, and Undo keeps a later choice', async () => {
   await using main = startMain();
   const window = await main.open();
   const { searchEngines } = main.shell.settings;

@@ -11,7 +11,7 @@ export const FIREFOX_PLACES_MAX_BYTES = 256 * 1024 * 1024;
 const MOST_BOOKMARKS = 10_000;
 const MOST_FOLDERS = 1000;
 const DEEPEST = 7;
-/** The folders that each profile has, in this order. The one with the tags, which repeats bookmarks, is left out. */
+/** The top-level folders of every profile, in this order. The tags folder is left out, since it repeats bookmarks. */
 const ROOT_TITLES = {
   toolbar: 'Bookmarks Toolbar',
   menu: 'Bookmarks Menu',
@@ -44,7 +44,7 @@ export function readFirefoxPlacesImport(path: string, now: number = Date.now()):
   }));
 }
 
-/** The ids of the top folders by their names. Each has a fixed guid; very old profiles name them in a table instead. */
+/** The ids of the top-level folders by name. Each has a fixed guid; very old profiles list them in a table instead. */
 function readRoots(database: DatabaseSync): Map<unknown, number> | null {
   const named = hasColumns(database, 'moz_bookmarks_roots', 'root_name', 'folder_id');
   if (!named && !hasColumns(database, 'moz_bookmarks', 'guid')) return null;
@@ -70,7 +70,8 @@ function readBookmarks(
   );
   const folders: TreeFolder[] = [];
   /**
-   * For each folder of the database the listed folder that takes its bookmarks: the same one, or the nearest above when it lies too deep.
+   * Maps each folder in the database to the listed folder for its bookmarks: itself, or its nearest listed ancestor if it is nested too
+   * deeply.
    */
   const homes = new Map<number, { folder: TreeFolder; rank: number }>();
   const visit = (id: number, title: string, parent: TreeFolder | null, order: number, depth: number) => {

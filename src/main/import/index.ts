@@ -12,11 +12,11 @@ import { imported, RESULT_TOAST_ID } from './result.ts';
 import { type ReadSource, unreadable, type Wanted } from './read-source.thread.ts';
 import { discoverBrowserDataSources } from './sources.ts';
 
-/** Ids of the files that a window was told of. */
+/** Ids of the files that were offered to a window. */
 const sources = perWindow(() => new Map<string, string>());
 
 const onboardingFile = ({ userData }: Shell) => join(userData, 'browser-data-onboarding.json');
-/** Longer than it takes to read the largest file that is let in. */
+/** Longer than it takes to read the largest file allowed. */
 const READ_MS = 60_000;
 const FILTERS = [
   { name: 'Bookmark files', extensions: ['html', 'htm', 'json', 'plist'] },

@@ -28,7 +28,7 @@ export function netscapeFolders(source: string, folders: FolderList): void {
 
 type Token = { tag: string; attributes: string; content: string };
 
-/** Each character is looked at twice at most, also where no tag is ever closed. */
+/** Looks at each character at most twice, even if no tag is ever closed. */
 function* tokens(source: string): Generator<Token, void, undefined> {
   const start = /<(\/?dl|h3|a)\b/gi;
   const ends: Record<string, RegExp | null> = { h3: /<\/h3\s*>/gi, a: /<\/a\s*>/gi };
@@ -47,7 +47,7 @@ function* tokens(source: string): Generator<Token, void, undefined> {
       if (last) {
         start.lastIndex = end.lastIndex;
         yield { tag, attributes, content: source.slice(close + 1, last.index) };
-      } else ends[tag] = null; // nor have later tags of this name an end
+      } else ends[tag] = null; // later tags of this name are not closed either
     }
   }
 }

@@ -8,7 +8,7 @@ const MAX_TOKENS = 4 * MAX_VALUES;
 const DEEPEST = 500;
 const IGNORABLE = /^(\s*$|<\?[\s\S]*\?>$|<!)/;
 
-/** Null for whatever is no sound property list. */
+/** Null for anything but a valid property list. */
 export function xmlPlist(source: string): PlistValue | null {
   const all = tokensOf(source);
   const start = all?.findIndex((token) => isStart(token, 'plist')) ?? -1;

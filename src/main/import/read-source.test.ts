@@ -42,7 +42,7 @@ const saved = (folders: (ImportFolder | TreeFolder)[]) =>
     ...(rejected ? [`${title}: ${rejected} left out`] : []),
   ]);
 
-test('Firefox: its tree of folders, and the pages of the last ninety days', async () => {
+test('Firefox: imports the folder tree and the last 90 days of history', async () => {
   const answer = await readFirefoxPlacesImport(firefox['places.sqlite']!, TAKEN_AT);
   if (!answer.ok) throw new Error(answer.reason);
   expect(
@@ -72,22 +72,22 @@ test('Firefox: its tree of folders, and the pages of the last ninety days', asyn
   expect(answer).toMatchObject({ duplicates: 1, rejected: 0, expired: 0, truncated: 0 });
 });
 
-test('a Firefox that runs: what it wrote just now comes along, and its files are neither changed nor locked', async () => {
+test('Firefox: imports the latest changes while it is running, without changing or locking its files', async () => {
   const { 'places.sqlite': places = '' } = layProfile('firefox', join(home, 'running'));
   const before = readFileSync(places);
   using owner = runFirefox(places, (database) =>
     database.exec("UPDATE moz_bookmarks SET title = 'Just now' WHERE id = 12"),
   );
-  expect(readFileSync(places).equals(before)).toBe(true); // it stands in the log alone
+  expect(readFileSync(places).equals(before)).toBe(true); // the change is only in the log
   const log = readFileSync(`${places}-wal`);
   const { reply } = await read(places);
   expect(reply.ok && 'folders' in reply && reply.folders[0]!.bookmarks[0]!.title).toBe('Just now');
   expect([readFileSync(places).equals(before), readFileSync(`${places}-wal`).equals(log)]).toEqual([true, true]);
-  owner.exec('DELETE FROM moz_places WHERE id = 1'); // its own writes go through
+  owner.exec('DELETE FROM moz_places WHERE id = 1'); // the owner can still write
   expect(readdirSync(tmpdir()).filter((name) => name.startsWith('quib-firefox-places-'))).toEqual([]);
 });
 
-test('deep, nameless and too many folders: their bookmarks come along in the nearest one above', async () => {
+test('bookmarks in folders that are too deep, unnamed, or too many move to the nearest folder above', async () => {
   const { 'places.sqlite': places = '' } = layProfile('firefox', join(home, 'deep'));
   using owner = runFirefox(places, (database) => {
     const entry = database.prepare(
@@ -104,7 +104,7 @@ test('deep, nameless and too many folders: their bookmarks come along in the nea
   owner.exec('SELECT 1');
 });
 
-test('Chromium: bookmarks keep their folders, and visits count from 1601', async () => {
+test('Chromium: bookmarks keep their folders, and visit times are converted from its 1601 epoch', async () => {
   const { reply } = await read(chromium.Bookmarks!);
   expect(reply.ok && 'folders' in reply && saved(reply.folders)).toEqual([
     'Bookmarks bar: http://radio.test/live',
@@ -122,7 +122,7 @@ test('Chromium: bookmarks keep their folders, and visits count from 1601', async
   expect(later).toMatchObject({ entries: [], expired: 4 });
 });
 
-test('bookmarks that Firefox exported', async () => {
+test('bookmarks exported from Firefox can be read', async () => {
   const { reply } = await read(firefox['bookmarks.html']!);
   expect(reply.ok && 'folders' in reply && saved(reply.folders)).toEqual([
     'Unfiled: http://wiki.test/e-ink',
@@ -146,7 +146,7 @@ const leaf = (url: string, title = '') =>
 const list = (title: string, ...children: string[]) =>
   `<dict><key>Title</key><string>${title}</string><key>Children</key><array>${children.join('')}</array></dict>`;
 
-test('Safari: its own folders get their names, and the reading list is one of another kind', async () => {
+test('Safari: built-in folders get readable names, and the reading list has its own category', async () => {
   const source = plist(
     `<dict><key>Children</key><array>${list('BookmarksBar', leaf('https://a.test/?a=1&amp;b=2', 'A &#38; B'), list('Trips', leaf('https://b.test/')))}
      ${list('com.apple.ReadingList', leaf('https://c.test/'))}</array></dict>`,
@@ -175,7 +175,7 @@ test.each([
   expect(reply).toMatchObject(id ? { settings: { searchEngine: { id } } } : { ok: false, reason: 'unsupported' });
 });
 
-test('who never chose a search engine brings the one that the browser came with', async () => {
+test("without a chosen search engine, the browser's default one is imported", async () => {
   const folder = join(home, 'unchanged');
   mkdirSync(folder);
   writeFileSync(join(folder, 'Preferences'), '{"profile": {}}');
@@ -203,34 +203,34 @@ test.each<[string, () => string, string, RegExp]>([
     /does not contain the required Firefox Places tables/,
   ],
   [
-    'a text as database',
+    'a text file instead of a database',
     () => file('History', 'no database at all '.repeat(100)),
     'read-failed',
     /could not be read. Close Chromium/,
   ],
   ['another database', () => file('notes.db', 'notes'.repeat(1000)), 'not-history', /Choose the History file/],
   ['an empty page', () => file('empty.html', ''), 'invalid', /not valid/],
-  ['half a JSON file', () => file('half.json', '{"roots": {'), 'invalid', /not valid/],
-  ['a picture', () => file('a.png', '\x89PNG'), 'unsupported', /Choose Safari/],
+  ['an incomplete JSON file', () => file('half.json', '{"roots": {'), 'invalid', /not valid/],
+  ['an image', () => file('a.png', '\x89PNG'), 'unsupported', /Choose Safari/],
   ['an encrypted file', () => file('bookmarks.html', '\n\nSalted__x'), 'encrypted', /is encrypted/],
   ['a binary property list', () => file('B.plist', 'bplist00\0'), 'binary-plist', /could not be converted/],
   [
-    'a property list with a key twice',
+    'a property list with a duplicate key',
     () => file('C.plist', plist('<dict><key>a</key><true/><key>a</key><true/></dict>')),
     'invalid',
     /not valid/,
   ],
-  ['too large a page', () => huge('large.html', 20 * MB + 1), 'too-large', /under 20 MB/],
-  ['too large a database', () => huge('History', 256 * MB + 1), 'too-large', /under 256 MB/],
-  ['a file that is gone', () => join(home, 'gone.html'), 'read-failed', /could not be read/],
+  ['an HTML file that is too large', () => huge('large.html', 20 * MB + 1), 'too-large', /under 20 MB/],
+  ['a database that is too large', () => huge('History', 256 * MB + 1), 'too-large', /under 256 MB/],
+  ['a missing file', () => join(home, 'gone.html'), 'read-failed', /could not be read/],
   ['a folder', () => home, 'read-failed', /could not be read/],
-])('%s ends in one clear sentence', async (_, path, reason, sentence) => {
+])('%s is reported in one clear sentence', async (_, path, reason, sentence) => {
   const { reply, problem } = await read(path());
   expect(reply).toEqual({ ok: false, reason });
   expect(problem?.meta).toMatch(sentence);
 });
 
-test('a file of open tags takes no longer than its length deserves', async () => {
+test('files full of unclosed tags are read in linear time', async () => {
   const long = (tag: string) => tag.repeat((4 * MB) / tag.length);
   for (const tag of ['<a href=x>', '<h3>', '<dl', '<a href="', '&#1', '<'])
     expect(await read(file('long.html', `<dl><a href="https://a.test/">A</a>${long(tag)}`))).toMatchObject({
@@ -241,7 +241,7 @@ test('a file of open tags takes no longer than its length deserves', async () =>
   });
 }, 60_000);
 
-test('the files of other browsers are found in their places, and no link leads elsewhere', async () => {
+test("other browsers' files are found in their usual places, and symlinks are not followed", async () => {
   mkdirSync(join(home, '.config/chromium/Profile 10'));
   mkdirSync(join(home, '.config/chromium/Guest Profile'));
   for (const profile of ['Profile 10', 'Guest Profile'])

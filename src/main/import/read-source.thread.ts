@@ -18,7 +18,7 @@ type Kind = {
   most: number;
   tooLarge: string;
   title: string;
-  /** The sentence for each reason why a file cannot be read; `other` for the remaining reasons. */
+  /** The message for each reason why a file can't be read; `other` covers the rest. */
   wrong: Partial<Record<ImportFailure, string>> & { other: string };
 };
 
@@ -89,7 +89,7 @@ export async function run({ path, engines }: Wanted): Promise<ReadSource> {
   }
 }
 
-/** The answer for a file that cannot even be opened, or that took too long. */
+/** The response for a file that can't even be opened, or that took too long. */
 export const unreadable: ReadSource = {
   reply: { ok: false, reason: 'read-failed' },
   problem: { title: BOOKMARKS.title, meta: UNREADABLE },
@@ -108,7 +108,7 @@ function explained(reply: ImportReply, { title, wrong }: Kind): ReadSource {
 
 async function regularFile(path: string): Promise<{ size: number }> {
   const found = await stat(path);
-  if (!found.isFile()) throw new Error(`${path} is no file`);
+  if (!found.isFile()) throw new Error(`${path} is not a file`);
   return found;
 }
 

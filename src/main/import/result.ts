@@ -9,7 +9,7 @@ import type { CommandAnswer, Sent, ShellWindowContext } from '../shell/index.ts'
 export const RESULT_TOAST_ID = 'bookmark-import';
 const MOST_ITEMS = 10_000;
 const MOST_GROUPS = 1000;
-/** Long enough to look at what has come. Later the groups can be deleted like others. */
+/** Long enough to review the import. After that, the groups can be deleted like any others. */
 const UNDO_MS = 30_000;
 
 type Notice = Sent<'bookmark-import-notify'>;
@@ -21,7 +21,7 @@ export function imported(context: ShellWindowContext, notice: Notice): Answer {
   return itemsImported(context, notice);
 }
 
-/** For each kind: its name for one and for many, what the sentence calls it when there is none, and what its undoing is called. */
+/** For each kind: its singular and plural, its name when nothing was imported, and the name of its undo. */
 const WORDS = {
   history: ['history entry', 'history entries', 'history', 'History import'],
   'tab-groups': ['saved tab', 'saved tabs', 'saved tabs', 'Saved-tab import'],
@@ -98,8 +98,8 @@ function settingsImported(context: ShellWindowContext, notice: Notice): Answer {
 }
 
 /**
- * Takes imported tabs back. Their names in the dock are looked up at once: the page named them when they were new, and the dock may have
- * given them other ids.
+ * Undoes an import of tabs. Looks up their ids in the dock at once: the page used the ids they had when new, and the dock may have changed
+ * them.
  */
 function takingTabsBack(context: ShellWindowContext, tabs: unknown, groups: unknown): (() => void) | null {
   const dock = dockScopeFor(context);

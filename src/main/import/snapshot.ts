@@ -7,8 +7,8 @@ import { DatabaseSync } from 'node:sqlite';
 import { setTimeout } from 'node:timers/promises';
 
 /**
- * Files beside the database that may alone hold what the browser has written lately. With them the copy of a half-written database is set
- * right when it is opened.
+ * Files next to the database that may contain its latest changes. With them, a copy of a half-written database is repaired when it is
+ * opened.
  */
 const COMPANIONS = ['-wal', '-journal'];
 const TRIES = 5;
@@ -19,7 +19,7 @@ export async function readSnapshot<Result>(
   { name, most }: { name: string; most: number },
   read: (database: DatabaseSync) => Result,
 ): Promise<Result> {
-  const folder = await mkdtemp(join(tmpdir(), `quib-${name}-`)); // for this user alone
+  const folder = await mkdtemp(join(tmpdir(), `quib-${name}-`)); // readable only by this user
   try {
     const copy = join(folder, 'copy');
     await copyAtRest(path, copy, most);
@@ -30,7 +30,7 @@ export async function readSnapshot<Result>(
   }
 }
 
-/** Copies the database with its companions. Begins again when the browser wrote meanwhile, since the parts would not fit together. */
+/** Copies the database with its companion files. Starts over if the browser wrote in the meantime, since the parts would not match. */
 async function copyAtRest(path: string, copy: string, most: number): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     const before = await looksOf(path, most);

@@ -7,7 +7,7 @@ export type FoundSource = { path: string; browser: string; profile: string; cate
 export type Places = {
   home: string;
   platform: NodeJS.Platform;
-  /** Where programs keep their settings on Linux, when the user moved it. */
+  /** Where programs keep their settings on Linux, if the user moved that folder. */
   configHome?: string | undefined;
   localAppData?: string | undefined;
   roamingAppData?: string | undefined;
@@ -71,7 +71,7 @@ export function roots({ home, platform, configHome, localAppData, roamingAppData
     chromium('Brave', config, 'BraveSoftware/Brave-Browser'),
     chromium('Chromium', config, 'chromium'),
     firefox(home, '.mozilla/firefox'),
-    firefox(config, 'mozilla/firefox'), // where new profiles lie
+    firefox(config, 'mozilla/firefox'), // new profiles are here
     chromium('Google Chrome', flatpak, 'com.google.Chrome/config/google-chrome'),
     chromium('Microsoft Edge', flatpak, 'com.microsoft.Edge/config/microsoft-edge'),
     chromium('Brave', flatpak, 'com.brave.Browser/config/BraveSoftware/Brave-Browser'),
@@ -92,13 +92,13 @@ async function children(folder: string): Promise<string[]> {
 
 const { compare: byName } = new Intl.Collator();
 
-/** No link leads anywhere else: neither the file's own nor one on the way to it. */
+/** Rejects links that lead elsewhere: both the file itself and any folder on its path. */
 async function regularFileInside(file: string, folder: string): Promise<boolean> {
   try {
     if (!(await lstat(file)).isFile()) return false;
     const inside = relative(await realpath(folder), await realpath(file));
     return inside !== '' && !inside.startsWith('..') && !isAbsolute(inside);
   } catch {
-    return false; // the file is not there, or not for us to read
+    return false; // the file is missing or not readable
   }
 }

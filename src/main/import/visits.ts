@@ -11,7 +11,7 @@ const DAY_MS = 24 * 3_600_000;
 const MOST_ENTRIES = 10_000;
 const MOST_ROWS = 2 * MOST_ENTRIES;
 const RETENTION_MS = 90 * DAY_MS;
-/** From 1601, where Chromium begins to count, to 1970. */
+/** From 1601, where Chromium's timestamps start, to 1970. */
 const CHROMIUM_EPOCH_OFFSET_MS = 11_644_473_600_000;
 
 export function readChromiumHistoryImport(path: string, now: number = Date.now()): Promise<HistoryImportResult> {
@@ -27,7 +27,7 @@ export function readChromiumHistoryImport(path: string, now: number = Date.now()
   }));
 }
 
-/** `column` holds the time of the last visit; `time` turns it into milliseconds since 1970. */
+/** `column` contains the time of the last visit; `time` converts it to milliseconds since 1970. */
 export function readVisits(
   database: DatabaseSync,
   table: string,
@@ -40,7 +40,7 @@ export function readVisits(
     `SELECT url, title, visit_count AS visits, ${time} AS at FROM ${table}
      WHERE ${column} IS NOT NULL ${seen} ORDER BY ${column} DESC LIMIT ${MOST_ROWS}`,
   );
-  query.setReadBigInts(true); // the column may hold any number
+  query.setReadBigInts(true); // the column may contain any number
   const entries: ImportedVisit[] = [];
   const known = new Set<string>();
   const counts = { rejected: 0, expired: 0, duplicates: 0, truncated: 0 };

@@ -19,7 +19,7 @@ export function answersFor(hostOf: (shell: Shell) => InspectHost): AppCalls {
   return Object.fromEntries(Object.keys(inspectCalls).map((name) => [name, answer(name)])) as AppCalls;
 }
 
-/** One question for each app, however often it asks. */
+/** One prompt per app, however often it asks. */
 function isAllowed(shell: Shell, caller: Caller): Promise<boolean> {
   const { origin } = caller;
   const known = allowed.of(shell);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startMain } from '../shell/testing/main.ts';
 import { InspectSources } from './sources.ts';
 
-test('the inspector knows the tabs of a window that repeats only what changed, and sees none of other accounts', async () => {
+test('the inspector merges partial tab updates from a window, and sees no tabs of other accounts', async () => {
   await using main = startMain();
   const { platform, open } = main;
   const window = await open();
@@ -14,7 +14,7 @@ test('the inspector knows the tabs of a window that repeats only what changed, a
 
   expect(await tell(tabs, 1)).toEqual({ unwatched: true });
   await tell(['t2', { ...tabs[0], url: 'https://next.test/' }], 2);
-  await tell([], 1); // was on its way for longer
+  await tell([], 1); // an older message that arrives late
   expect(await targets()).toMatchObject({
     targets: [
       { id: 't2', url: 'https://t2.test/', open: false, app: { id: 'a1', title: 'Mail' } },
@@ -26,7 +26,7 @@ test('the inspector knows the tabs of a window that repeats only what changed, a
   ).rejects.toMatchObject({ code: 'gone' });
 });
 
-test('a tab is looked for in the window that asks, then in the one that changed last', () => {
+test('a tab is looked up first in the requesting window, then in the most recently updated one', () => {
   const sources = new InspectSources();
   const page = (webContentsId: number) => [{ tabId: 't1', live: webContentsId > 0, webContentsId }];
   expect(sources.update(1, { revision: 7, tabs: page(11) })).toBe(true);

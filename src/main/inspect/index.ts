@@ -57,7 +57,7 @@ export const inspect: Capability = {
       return null;
     },
   },
-  /** When the window's own page is loaded anew, the new one knows nothing of what the old one watched. */
+  /** After the window's own page reloads, the new one does not know what the old one was watching. */
   windowOpened(context) {
     context.win.contents.on('committed', ({ mainFrame, sameDocument }) => {
       if (mainFrame && !sameDocument) stopWatching(context);
@@ -74,7 +74,7 @@ function stopWatching(context: ShellWindowContext): void {
   watches.of(context).clear();
 }
 
-/** All tabs that the page lists. A tab that the page has described before is named by its id alone. */
+/** All tabs that the page lists. A tab it has described before is sent as an id only. */
 function allTabs(context: ShellWindowContext, tabs: unknown): Tab[] {
   const sent = Array.isArray(tabs) ? (tabs as (string | Tab)[]) : [];
   const known = knownTabs.of(context);

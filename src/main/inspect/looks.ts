@@ -11,7 +11,7 @@ type Look = { inspection: Promise<Inspection>; watches: number; timer?: NodeJS.T
 export class Looks {
   readonly #looks = new Map<Contents, Look>();
 
-  /** Opens the page for inspection as long as one question takes. */
+  /** Attaches to the page for the duration of one request. */
   async ask<T>(page: Contents, question: (inspection: Inspection) => T | Promise<T>): Promise<T> {
     const look = this.#of(page);
     clearTimeout(look.timer);
@@ -23,10 +23,7 @@ export class Looks {
     }
   }
 
-  /**
-   * Keeps the page open for inspection until the returned function is called. `listen` runs once it is open, and returns what stops the
-   * listening.
-   */
+  /** Stays attached to the page until the returned function is called. `listen` runs once attached and returns its own cleanup. */
   watch(page: Contents, listen: (inspection: Inspection) => Unlisten): Unlisten {
     const look = this.#of(page);
     clearTimeout(look.timer);
@@ -37,7 +34,7 @@ export class Looks {
       (inspection) => {
         if (!isOver) stop = listen(inspection);
       },
-      () => {}, // the page went away
+      () => {}, // the page closed
     );
     return () => {
       if (isOver) return;
@@ -69,7 +66,7 @@ export class Looks {
     if (this.#looks.get(page) === look) this.#looks.delete(page);
     look.inspection.then(
       (inspection) => inspection.end(),
-      () => {}, // the page went away
+      () => {}, // the page closed
     );
   }
 }

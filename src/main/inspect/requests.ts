@@ -74,7 +74,7 @@ async function screenshot({ page, shell, look }: Asked, given: Given) {
   const part = pointed(given);
   const rect = Object.keys(part).length > 0 ? (await look((seen) => seen.element(part))).rect : null;
   const [x, y, width, height] = rect ? [rect.x, rect.y, rect.w, rect.h].map(Math.round) : [0, 0, 0, 0];
-  if (rect && !(width! > 0 && height! > 0)) throw new Error('The element takes no room on the page.');
+  if (rect && !(width! > 0 && height! > 0)) throw new Error('The element has no size on the page.');
   const picture = await page.capture({
     format: 'png',
     ...(rect && { rect: { x: x!, y: y!, width: width!, height: height! } }),
@@ -101,7 +101,7 @@ async function store(page: Contents, area: unknown, key: string, value: string |
   return { ok: true };
 }
 
-/** A cookie that is changed keeps everything but its value. */
+/** Changing a cookie keeps everything but its value. */
 async function storeCookie({ session: { cookies }, url }: Contents, name: string, value: string | null): Promise<void> {
   if (value === null) return cookies.remove(url, name);
   const [known] = await cookies.get({ url, name });

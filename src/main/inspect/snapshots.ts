@@ -3,7 +3,7 @@ import { type Contents, OWN_WORLD } from '../../platform/index.ts';
 
 export type PageSnapshot = Awaited<ReturnType<typeof lastSnapshot>>;
 
-/** Null for a page that has not stood still since it was asked last. */
+/** Null if the page has not frozen since the last call. */
 export async function slowSnapshot(page: Contents): Promise<PageSnapshot | null> {
   const { standstills } = await page.call('page-pace', [false], { world: OWN_WORLD });
   return standstills.length > 0 ? snapshot(page, 'long-task') : null;

@@ -15,7 +15,7 @@ import { fetchFor } from './web.ts';
 export { UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js';
 export { FileOAuthProvider, startLoopback } from './sign-in.ts';
 
-/** Where the program belongs to a project, `confined` starts it there under that project's account. */
+/** If the program belongs to a project, `confined` starts it there under the project's account. */
 export type PrepareSpawn = (
   command: string,
   args: readonly string[],
@@ -30,7 +30,7 @@ export type PrepareSpawn = (
 const LIST_MS = 60_000;
 const PING_MS = 10_000;
 const MOST_PAGES = 20;
-/** Variables of ours that a program gets. None of them could hold a secret. */
+/** Our environment variables that a program gets. None of them can contain a secret. */
 const HARMLESS =
   /^(HOME|LANG|LC_\w+|LOGNAME|PATH|SHELL|TERM|TMPDIR|TZ|USER|XDG_\w+|DISPLAY|WAYLAND_DISPLAY|(https?|no|all)_proxy|NODE_EXTRA_CA_CERTS|SSL_CERT_(FILE|DIR)|APPDATA|LOCALAPPDATA|HOMEDRIVE|HOMEPATH|USERNAME|USERPROFILE|PROGRAMFILES|PROCESSOR_ARCHITECTURE|SYSTEMDRIVE|SYSTEMROOT|TEMP)$/i;
 
@@ -40,11 +40,11 @@ const toolPage = z.looseObject({
   ),
   nextCursor: z.string().nullish(),
 });
-/** The answer of a tool, which may hold anything. */
+/** A tool's result, which may contain anything. */
 const callResult = z.looseObject({ content: z.unknown().optional(), isError: z.unknown().optional() });
 export type CallResult = z.infer<typeof callResult>;
 
-/** How long to wait for a server that never answers. `signal` ends the wait at once. */
+/** How long to wait for a server that never responds. `signal` ends the wait at once. */
 type Patience = { connectMs: number; signal: AbortSignal };
 type Ways = { prepareSpawn: PrepareSpawn; provider: FileOAuthProvider | null };
 
@@ -56,14 +56,14 @@ export class Connection {
   #isRetired = false;
   #look: Promise<boolean> | null = null;
 
-  /** `closed` is called when it has ended, also by itself. Rejects with an `UnauthorizedError` when the user has to sign in. */
+  /** Calls `closed` when the connection ends, for whatever reason. Rejects with an `UnauthorizedError` if the user has to sign in. */
   static async open(config: McpServerConfig, options: Ways & Patience & { closed: () => void }): Promise<Connection> {
     const transport = await transportFor(config, options);
     const client = await connect(transport, options);
     const connection = new Connection(client, transport);
     client.onclose = options.closed;
     client.onerror = (error) => {
-      // An answer is lost with its stream when the stream cannot be taken up again. Its caller would wait for ever, so the connection ends.
+      // If a stream can't be resumed, its response is lost and the caller would wait forever, so close the connection.
       if (error instanceof SseError || /^Maximum reconnection attempts/.test(error.message)) void client.close();
     };
     return connection;
@@ -79,14 +79,14 @@ export class Connection {
   }
 
   /**
-   * Whether the server still answers. A program tells when it ends. A server elsewhere may have started anew, or the sign-in may have
-   * expired, without a word. So this is asked before each call, since a call is never sent twice.
+   * Whether the server still responds. Programs report when they exit, but a remote server may have restarted, or the sign-in may have
+   * expired, unnoticed. Checked before each call, since a call is never sent twice.
    */
   isAlive(): Promise<boolean> {
     if (this.#transport instanceof ProgramTransport) return Promise.resolve(true);
     this.#look ??= this.#client
       .request({ method: 'ping' }, EmptyResultSchema, { timeout: PING_MS })
-      .then(() => true, isFromServer) // one that is busy, or knows no such question, is there
+      .then(() => true, isFromServer) // a busy server, or one that doesn't know "ping", is still alive
       .finally(() => {
         this.#look = null;
       });
@@ -102,7 +102,7 @@ export class Connection {
       const { tools, nextCursor } = await this.#client
         .request(list, toolPage, { timeout: LIST_MS })
         .catch((error: Error) => {
-          throw error.name === 'ZodError' ? new Error('The server did not answer with its tools') : error;
+          throw error.name === 'ZodError' ? new Error('The server did not return a list of tools') : error;
         });
       for (const { name, description, inputSchema } of tools)
         all.push({ name, ...(description && { description }), inputSchema });
@@ -128,7 +128,7 @@ export class Connection {
     }
   }
 
-  /** No new call begins on this connection. It closes when the last running one has ended. */
+  /** Accepts no new calls. The connection closes when the last running one has finished. */
   retire(): void {
     this.#isRetired = true;
     if (this.#calls === 0) void this.close();
@@ -139,7 +139,7 @@ export class Connection {
   }
 }
 
-/** Resolves when the server has given a token for `code`, with which the user's browser comes back. `provider` keeps the token. */
+/** Resolves when the server has issued a token for `code`, which the user's browser brings back. `provider` stores the token. */
 export async function signIn(
   config: McpServerConfig,
   { code, ...options }: Ways & Patience & { code: Promise<string> },
@@ -153,7 +153,7 @@ export async function signIn(
   }
 }
 
-/** Whether the server is still there after a failed call: the error is its own answer, or the call just took too long. */
+/** Whether the server is still reachable after a failed call: it returned the error itself, or the call just timed out. */
 export const isFromServer = (error: unknown): boolean =>
   error instanceof McpError && error.code !== ErrorCode.ConnectionClosed;
 
@@ -205,6 +205,6 @@ async function transportFor(config: McpServerConfig, { prepareSpawn, provider }:
     : new StreamableHTTPClientTransport(server, options);
 }
 
-/** Fills in each `${NAME}`, so that keys can stand in the server's environment, or in ours, and not among the headers. */
+/** Replaces each `${NAME}`, so that keys can be kept in the server's environment, or in ours, instead of in the headers. */
 export const fill = (value: string, env: Readonly<Record<string, string>>): string =>
   value.replace(/\$\{(\w+)\}/g, (_, name: string) => (Object.hasOwn(env, name) ? env[name] : process.env[name]) ?? '');

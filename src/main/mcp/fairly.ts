@@ -4,8 +4,7 @@ const OF_OUR_TIME = 1 / 10;
 const LONGEST_MS = 1000;
 
 /**
- * What a server sends, piece by piece, as fast as it may: one that floods us waits, so that reading it never takes more than a part
- * of the main process's time.
+ * Yields a server's data at a limited rate: one that floods us has to wait, so that reading it takes only part of the main process's time.
  */
 export async function* fairly(pieces: AsyncIterable<Buffer>): AsyncGenerator<Buffer, void> {
   let owed = 0;

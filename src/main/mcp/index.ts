@@ -13,23 +13,23 @@ import { McpManager } from './manager.ts';
 const managers = perShell(
   (shell) =>
     new McpManager({
-      openExternal: (url) => void shell.platform.system.openExternal(url).catch(() => {}), // the answer names the address
+      openExternal: (url) => void shell.platform.system.openExternal(url).catch(() => {}), // the result contains the address
       async prepareSpawn(name, args, { name: server, cwd = process.cwd(), env }) {
         const failure = await whenToolReady(binariesRoot(), name);
         if (failure) throw new Error(failure);
         const command = resolveBundledBinary(name);
         const own = bundledEnv(binariesRoot(), process.env.PATH);
-        const starter = { origin: `tool server "${server}"` }; // the server serves all apps
+        const starter = { origin: `tool server "${server}"` }; // the server is shared by all apps
         const confined = await confineAt(shell, starter, resolve(cwd), [command, ...args], { ...own, ...env });
         return { command, args, env: own, confined };
       },
     }),
 );
 
-/** Whether a tool is at work for somebody. */
+/** Whether any tool call is in progress. */
 export const isToolCalled = (shell: Shell): boolean => managers.of(shell).isCalling;
 
-/** The servers, for apps to which the user has given that right. */
+/** The servers, for apps that the user has granted this right. */
 async function allowed(shell: Shell, caller: Caller): Promise<McpManager> {
   await requestRights(shell, caller, { mcp: true });
   return managers.of(shell);
@@ -59,7 +59,7 @@ export const mcp: Capability = {
   name: 'tool servers',
   start: (shell) => reaper.onSweep(() => managers.of(shell).dispose()),
   calls,
-  /** The servers have keys and sign-ins of whoever added them. Only apps of the first account use them. */
+  /** The servers have the keys and sign-ins of the user who added them. Only apps of the first account use them. */
   accountDeleted({ localId }, shell) {
     if (localId === DEFAULT_LOCAL_ID) managers.of(shell).removeAll();
   },

@@ -23,7 +23,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-/** A second manager on the same folder behaves like one after a restart. */
+/** A second manager on the same folder simulates a restart. */
 function start(options: Partial<McpManagerOptions> = {}): McpManager {
   const manager = new McpManager({
     prepareSpawn: async (command, args) => ({ command, args, env: {} }),
@@ -41,7 +41,7 @@ const program = (way: string) => ({
   command: process.execPath,
   args: [join(import.meta.dirname, 'testing/program.mjs'), way],
 });
-test('public servers from the registry are listed and called, also after a restart', async () => {
+test('public servers from the registry can be listed and called, even after a restart', async () => {
   const modules = join(appRoot(), 'node_modules/@modelcontextprotocol');
   const manager = start();
   for (const name of ['everything', 'memory'])
@@ -69,7 +69,7 @@ test('public servers from the registry are listed and called, also after a resta
   expect(statSync(join(folder, 'servers.json')).mode & 0o777).toBe(0o600);
 }, 60_000);
 
-test('a server that crashes, hangs, floods or writes rubbish costs nobody else anything', async () => {
+test('a server that crashes, hangs, floods, or sends garbage does not affect the others', async () => {
   vi.stubEnv('SOME_TOKEN', 'secret');
   const manager = start();
   for (const way of ['well', 'rubbish', 'hang', 'flood']) manager.addServer(program(way));
@@ -104,10 +104,10 @@ test('a server that crashes, hangs, floods or writes rubbish costs nobody else a
   });
   await Promise.all(managers.map((one) => one.dispose()));
   await vi.waitFor(() => expect(reaper.size()).toBe(0), 10_000);
-  expect(() => process.kill(left, 0)).toThrow(); // what it had started in the background as well
+  expect(() => process.kill(left, 0)).toThrow(); // including its background processes
 }, 60_000);
 
-test('a server that wants a sign-in gets it once, and stays signed in', async () => {
+test('a server that needs a sign-in asks once and stays signed in', async () => {
   site = await startToolSite();
   const server = { name: 'my site/a', transport: 'http', url: `${site.url}/mcp`, headers: { 'X-Key': `\${KEY}` } };
   const manager = start();
@@ -130,7 +130,7 @@ test('a server that wants a sign-in gets it once, and stays signed in', async ()
     ],
   });
 
-  // Five that find the sign-in expired renew it once, and the server's new start costs no call.
+  // Five calls that find the sign-in expired renew it once, and restarting the server loses no call.
   site.calls.length = 0;
   site.expire();
   const five = await Promise.all(Array.from({ length: 5 }, () => again.call(server.name, 'say')));
@@ -139,7 +139,7 @@ test('a server that wants a sign-in gets it once, and stays signed in', async ()
   expect(await again.call(server.name, 'say')).toMatchObject({ ok: true });
   expect([site.renewals, site.calls.length]).toEqual([1, 6]);
 
-  // Its keys go to it alone: not to where people sign in, nor to another server of the same name.
+  // Its keys go only to the server itself, not to the sign-in site or another server of the same name.
   const sent = (host: string) =>
     new Set(site!.keys.filter((line) => line.startsWith(host)).map((line) => line.split(' ')[1]));
   expect([sent('127.0.0.1').has('tokenmine'), sent('localhost')]).toEqual([true, new Set([''])]);
@@ -151,7 +151,7 @@ test('a server that wants a sign-in gets it once, and stays signed in', async ()
   expect(openExternal).not.toHaveBeenCalled();
 }, 60_000);
 
-test('a call is sent once, whatever becomes of it, and waits as long as it takes', async () => {
+test('a call is sent only once, even if it fails, and has no time limit', async () => {
   site = await startToolSite();
   const manager = start();
   manager.addServer({ name: 'site', transport: 'http', url: `${site.url}/mcp` });
@@ -169,7 +169,7 @@ test('a call is sent once, whatever becomes of it, and waits as long as it takes
   expect([site.calls, manager.isCalling]).toEqual([['break', 'wait'], false]);
 }, 60_000);
 
-test('a sign-in that the user refuses says so, with the way to it', async () => {
+test('a refused sign-in reports the error and the sign-in address', async () => {
   site = await startToolSite();
   const refuse = (url: string) =>
     void fetch(`${new URL(url).searchParams.get('redirect_uri')}?error=access_denied<b>`).then(async (reply) =>
@@ -186,7 +186,7 @@ test('a sign-in that the user refuses says so, with the way to it', async () => 
   await vi.waitFor(() => expect(pages[0]).toContain('access_denied&#60;b&#62;'));
   expect(readFileSync(join(folder, 'servers.json'), 'utf8')).toContain('/mcp');
 
-  // One that is still open ends with its server.
+  // A pending sign-in ends when its server is removed.
   const asked = Promise.withResolvers<void>();
   const patient = start({ openExternal: () => asked.resolve() });
   const answer = patient.auth('site');

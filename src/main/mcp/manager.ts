@@ -17,12 +17,12 @@ import type { Connection, PrepareSpawn } from './connection.ts';
 
 export type McpManagerOptions = {
   prepareSpawn: PrepareSpawn;
-  /** Shows an address in the user's browser. */
+  /** Opens an address in the user's browser. */
   openExternal(url: string): void;
   folder?: () => string;
-  /** How long a server may take to start. Some programs are fetched first. */
+  /** How long a server may take to start. Some programs are downloaded first. */
   connectMs?: number;
-  /** How long a call may take. Some tools work for long. */
+  /** How long a call may take. Some tools run for a long time. */
   callMs?: number;
   consentMs?: number;
 };
@@ -32,7 +32,7 @@ type Pooled = { opening: Promise<Connection>; connection: Connection | null; end
 const storedServers = z.object({
   servers: z.array(z.looseObject({ name: z.string().min(1), transport: z.string().catch('http') })),
 });
-/** The folder in which each server's sign-in has one of its own. */
+/** The folder with a subfolder for each server's sign-in. */
 const SIGN_INS = 'oauth';
 const SILENT_REDIRECT = 'http://127.0.0.1:0/callback';
 const never = new AbortController().signal;
@@ -86,7 +86,7 @@ export class McpManager {
     if (config.transport !== 'stdio') await (await this.#provider(config))?.forget();
   }
 
-  /** For whoever comes next here: they get none of the servers, and no key or sign-in for one. */
+  /** Prepares for the next user, who must not get the servers or any of their keys and sign-ins. */
   removeAll(): void {
     for (const name of this.#registry().keys()) this.#disconnect(name);
     this.#registry().clear();
@@ -101,7 +101,7 @@ export class McpManager {
     return this.addServer(config);
   }
 
-  /** Looks whether the server answers. When it wants a sign-in, the user's browser opens, and the answer waits for the end of that. */
+  /** Checks whether the server responds. If it requires a sign-in, opens the user's browser and waits for the result. */
   auth(name: string): Promise<McpAuthAnswer> {
     const config = this.#registry().get(name);
     if (!config) return Promise.resolve({ ok: false, error: `Unknown MCP server: ${name}` });
@@ -119,7 +119,7 @@ export class McpManager {
     return (await this.#living(server)).listTools();
   }
 
-  /** Calls a tool. Never rejects, and never sends a call twice. `signal` ends the call when nobody waits for it any more. */
+  /** Calls a tool. Never rejects, and never sends a call twice. `signal` cancels the call when nobody is waiting for it anymore. */
   async call(
     server: string,
     tool: string,
@@ -179,10 +179,9 @@ export class McpManager {
       open: openExternal,
     });
     try {
-      // The server knows us by the way-back address of the last sign-in and compares it exactly. This one has another port, so we introduce
-      // ourselves anew.
+      // The server compares the redirect address with the one we registered at the last sign-in. The port has changed, so register again.
       await provider.invalidateCredentials('all');
-      // We listen before the sign-in begins: some browsers come back before the library has said that it needs one.
+      // Listen before the sign-in starts: some browsers return before the library has reported that it needs one.
       const code = loopback.waitForCode(consentMs, provider.state());
       code.catch(() => {});
       await signIn(config, { prepareSpawn, provider, connectMs, signal, code });
@@ -195,7 +194,7 @@ export class McpManager {
     }
   }
 
-  /** A connection that was found alive, so that a call can begin on it. */
+  /** A connection that was just checked, so that a call can start on it. */
   async #living(name: string): Promise<Connection> {
     const connection = await this.#connect(name);
     if (await connection.isAlive()) return connection;
@@ -203,7 +202,7 @@ export class McpManager {
     return this.#connect(name);
   }
 
-  /** Connects to a server. Callers that ask at the same moment share one connection. */
+  /** Connects to a server. Concurrent callers share one connection. */
   #connect(name: string): Promise<Connection> {
     const known = this.#pool.get(name);
     if (known) return known.opening;
@@ -242,7 +241,7 @@ export class McpManager {
     connection.retire();
   }
 
-  /** What the library needs to sign in. Null for a program, which has its keys in its environment. */
+  /** What the library needs to sign in. Null for a program, whose keys are in its environment. */
   async #provider({ name, transport, url = '' }: McpServerConfig) {
     if (transport === 'stdio') return null;
     const { FileOAuthProvider } = await connections();
@@ -282,7 +281,7 @@ function partOf(part: unknown): McpCallContentPart {
   return { type: 'json', text: JSON.stringify(part), mimeType: 'application/json' };
 }
 
-/** In the library's own words, "MCP error -32000: Connection closed". */
+/** The library's own message, such as "MCP error -32000: Connection closed". */
 const textOf = (error: unknown): string =>
   (error instanceof Error ? error.message : String(error))
     .replace(/^MCP error -?\d+: /, '')

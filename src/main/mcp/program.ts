@@ -21,11 +21,11 @@ export type ProgramOptions = {
 
 const LONGEST_LINE = 64 * 1024 * 1024;
 /**
- * After so many lines that are no message the program is given up. Many servers print something else now and then; this one does nothing
+ * Give up on a program after this many lines that are not messages. Many servers print something else now and then; this one does nothing
  * else.
  */
 const MOST_RUBBISH = 10_000;
-/** How long the program has to end by itself, and how long its last output may take. */
+/** How long the program has to exit on its own, and how long its last output may take. */
 const PATIENCE_MS = 1000;
 
 export class ProgramTransport implements Transport {
@@ -35,14 +35,14 @@ export class ProgramTransport implements Transport {
   readonly #options: ProgramOptions;
   #child: Child | null = null;
   #isClosed = false;
-  /** What the program wrote last to its error output, where programs say why they fail. */
+  /** The end of the program's error output, where programs say why they fail. */
   #complaint = '';
 
   constructor(options: ProgramOptions) {
     this.#options = options;
   }
 
-  /** The program's last line on its error output, which mostly says why it has ended; "" without one. */
+  /** The last line of the program's error output, which usually says why it exited; "" if there is none. */
   get lastWords(): string {
     return this.#complaint.trim().split('\n').at(-1)?.trim().slice(0, 300) ?? '';
   }
@@ -102,12 +102,12 @@ export class ProgramTransport implements Transport {
         if (!line.trim()) continue;
         const message = read(line);
         rubbish = message ? 0 : rubbish + 1;
-        if (rubbish > MOST_RUBBISH) throw new Error('The server sent something that is not a message');
+        if (rubbish > MOST_RUBBISH) throw new Error('The server sent something other than messages');
         if (message) this.onmessage?.(message);
       }
       pieces.push(chunk.subarray(from));
       length += chunk.length - from;
-      if (length > LONGEST_LINE) throw new Error('The server sent a message without an end');
+      if (length > LONGEST_LINE) throw new Error('The server sent an endless message');
     }
   }
 

@@ -14,18 +14,18 @@ import { readJson, writeJsonAtomic } from '../base/files.ts';
 
 export type Loopback = {
   redirectUrl: string;
-  /** The code with which the user's browser comes back. `state` is what the address of the sign-in page held. */
+  /** The code that the user's browser brings back. `state` is from the address of the sign-in page. */
   waitForCode(timeoutMs: number, state?: string): Promise<string>;
   close(): void;
 };
 export type SignIn = {
-  /** The folder of this server's sign-in, below that of all servers. */
+  /** The folder for this server's sign-in, inside the one for all servers. */
   folder: string;
-  /** The server's address. A sign-in counts for this address alone, whatever the server is called. */
+  /** The server's address. A sign-in is valid only for this address, whatever the server's name. */
   server: string;
   redirectUrl: string;
   /**
-   * Opens the sign-in page. Left out, the user is never asked: a kept sign-in is used and renewed, and when it no longer serves the server
+   * Opens the sign-in page. If omitted, the user is never asked: a stored sign-in is used and renewed, and once it has expired, the server
    * refuses.
    */
   open?: (url: string) => void;
@@ -66,7 +66,7 @@ export class FileOAuthProvider implements OAuthClientProvider {
 
   clientInformation(): OAuthClientInformationMixed | undefined {
     const client = this.#read<OAuthClientInformationMixed>('client');
-    // Without a known client the library would introduce us to the server, with an address at which nobody listens.
+    // Without a known client, the library would register us with a redirect address where nothing listens.
     if (!client && !this.#options.open) this.state();
     return client;
   }
@@ -103,7 +103,7 @@ export class FileOAuthProvider implements OAuthClientProvider {
     await Promise.all(names.map((name) => rm(join(this.#options.folder, name), { force: true })));
   }
 
-  /** The user has removed the server. */
+  /** Called when the user removes the server. */
   async forget(): Promise<void> {
     if (this.#isOurs()) await rm(this.#options.folder, { recursive: true, force: true });
   }
@@ -129,7 +129,7 @@ export class FileOAuthProvider implements OAuthClientProvider {
   }
 }
 
-/** Listens on this machine for the user's browser, which the sign-in page sends back here. */
+/** Listens on this machine for the user's browser, which the sign-in page redirects here. */
 export async function startLoopback(): Promise<Loopback> {
   let wait: { state: string | undefined; settle: (outcome: { code: string } | { error: string }) => void } | null =
     null;

@@ -13,25 +13,24 @@ const LONGEST_ANSWER = 64 * 1024 * 1024;
 const RENEWED_FOR_MS = 60_000;
 
 /**
- * Calls that find the sign-in expired at the same moment ask for a new one with the same token, which servers that take each token
- * once answer by signing the user out. They share the first answer.
+ * When a sign-in expires, concurrent calls renew it with the same token. Servers that accept each token only once would sign the user out,
+ * so the calls share the first response.
  */
 const renewals = new Map<string, Promise<Renewed>>();
 
-/** `headers` are the user's own for this server, often with a key. */
+/** `headers` are the user's own for this server, often including a key. */
 export function fetchFor(server: URL, headers: Readonly<Record<string, string>>): Fetch {
   return async (address, { method = 'GET', headers: given, body, signal } = {}) => {
     const url = new URL(address);
     const sent = Object.fromEntries(new Headers(given ?? {}));
     const isServer = url.origin === server.origin;
-    // The library asks for a stream of news, which would stay open and which nobody here reads. This answer is the one of a server that has
-    // no such stream.
+    // The library requests an event stream, which would stay open and which nothing here reads. Respond like a server without one.
     if (isServer && method === 'GET' && isStreamForNews(sent)) return new Response(null, { status: 405 });
     const request = {
       method,
       headers: { ...(isServer && headers), ...sent },
       ...(body != null && { body: String(body) }),
-      maxRedirects: 0, // the library decides, and stays with the server
+      maxRedirects: 0, // the library handles redirects and stays on the server
       signal: signal ?? new AbortController().signal,
     };
     if (body instanceof URLSearchParams && body.get('grant_type') === 'refresh_token') {
@@ -58,7 +57,7 @@ async function renewOnce(url: URL, body: string, request: Parameters<typeof http
   let renewal = renewals.get(key);
   if (!renewal) {
     renewal = (async () => {
-      // The request has a time limit of its own: whoever asked first may be gone before the others have their answer.
+      // The request has its own timeout, since the first caller may be gone before the others have their response.
       const reply = await httpStream(url.href, { ...request, signal: AbortSignal.timeout(60_000) });
       const pieces = await Array.fromAsync(limited(reply.body, false));
       return { status: reply.status, headers: reply.headers, text: Buffer.concat(pieces).toString() };
@@ -70,9 +69,9 @@ async function renewOnce(url: URL, body: string, request: Parameters<typeof http
   return renewal;
 }
 
-/** Reads the answer only as fast as the library does. What the library leaves alone is not fetched, and what it cancels ends. */
+/** Reads the response only as fast as the library does. Unread data is not fetched, and canceling ends the response. */
 function toStream(body: IncomingMessage, isStream: boolean, asked: unknown): ReadableStream<Uint8Array> {
-  body.on('error', () => {}); // also once nobody reads any more
+  body.on('error', () => {}); // even when nothing reads it anymore
   const pieces = answered(limited(body, isStream), asked);
   return new ReadableStream(
     {
@@ -87,19 +86,19 @@ function toStream(body: IncomingMessage, isStream: boolean, asked: unknown): Rea
   );
 }
 
-/** Ends an answer that is too long. A stream may go on for ever, but no single event of it may. */
+/** Ends a response that is too long. A stream may go on forever, but a single event may not. */
 async function* limited(body: IncomingMessage, isStream: boolean): AsyncGenerator<Buffer, void> {
   let length = 0;
   for await (const piece of fairly(body)) {
     length = isStream && /\r?\n\r?\n/.test(piece.toString('latin1')) ? 0 : length + piece.length;
-    if (length > LONGEST_ANSWER) throw new Error('The server sent an answer without an end');
+    if (length > LONGEST_ANSWER) throw new Error('The server sent an endless response');
     yield piece;
   }
 }
 
 /**
- * A stream that breaks off, or ends, without the answer would leave its call waiting for ever. So an answer of ours always stands at
- * the end, which nobody hears when there was one before. Servers that number their events can go on after a break: those are left alone.
+ * If a stream ends without a response, its call would wait forever. So always append one of our own, which is ignored if there was one
+ * before. Servers that number their events can resume after an interruption and are left alone.
  */
 async function* answered(pieces: AsyncGenerator<Buffer, void>, asked: unknown): AsyncGenerator<Uint8Array, void> {
   let isNumbered = false;

@@ -28,7 +28,7 @@ class InUse {
     this.#uses.set(page, { ...NOTHING, ...this.#uses.get(page), ...use });
   }
 
-  /** Whether the page records something, or is connected with somebody. */
+  /** Whether the page is recording or in a call. */
   isLive(page: Contents): boolean {
     const { video, audio, connected } = this.#uses.get(page) ?? NOTHING;
     return video || audio || connected;

@@ -20,10 +20,10 @@ import { installMediaKeyShortcuts } from './keys.ts';
 import { mediaKeys, playbackOf } from './playback.ts';
 import { logProtectedMedia } from './protected-media.ts';
 
-/** More cameras and microphones than a page has at once. */
+/** More cameras and microphones than a page ever uses at once. */
 const MOST_NAMES = 20;
 
-/** Whether the page records something, or is in a call. */
+/** Whether the page is recording or in a call. */
 export const isLive = (shell: Shell, page: Contents): boolean => inUse.of(shell).isLive(page);
 export const plays = (context: ShellWindowContext, page: Contents): boolean =>
   page.audible || playbackOf.of(context).entry(page.id)?.state === 'playing';
@@ -35,7 +35,7 @@ export const media: Capability = {
     void logProtectedMedia(() => platform.components());
     platform.channels.handle(CHOSEN_SPEAKER, 'guest', ({ frame, document }) => {
       const tell = (speaker: string) => {
-        // The speaker's name stays with our own script in the page.
+        // Only our own script in the page learns the speaker's name.
         if (speaker && !document.gone.aborted) names ??= platform.sessions.letNameSpeakers(frame.origin);
         return speaker;
       };
@@ -55,7 +55,7 @@ export const media: Capability = {
       ({ contents, frame, document }): ChosenDevices | null => {
         const context = contents.window && shell.contextOf(contents.window);
         const mayUse = context && permissionState(context, 'media', frame.url) === 'allow';
-        if (!mayUse || isTrustedOrigin(frame.origin, shell.settings)) return null; // the user's own apps ask by themselves
+        if (!mayUse || isTrustedOrigin(frame.origin, shell.settings)) return null; // the user's own apps ask on their own
         const { recorders } = followers.of(shell);
         if (!recorders.has(document.gone)) {
           recorders.set(document.gone, (devices) => void document.tell(CHOSEN_DEVICES, devices));
@@ -117,7 +117,7 @@ export const media: Capability = {
   },
 };
 
-/** Documents that play, and those that may film or record: each hears of another choice at once. */
+/** Documents that play media or may record it. Each is notified at once when another device is chosen. */
 const followers = perShell(() => ({
   players: new Set<(speaker: string) => void>(),
   recorders: new Map<AbortSignal, (devices: ChosenDevices) => void>(),
@@ -133,7 +133,7 @@ function tellChoice(shell: Shell, prefs: Record<string, unknown>, kinds: string[
     for (const app of apps.values()) app.tell('media.usedevice', { kind, deviceId: prefs[kind] ?? '' });
 }
 
-/** The chosen speaker. The choice "muted" is no speaker: the page itself is muted then. */
+/** The chosen speaker. "muted" is not a speaker: the page itself is muted then. */
 const speakerOf = ({ audiooutput }: Record<string, unknown>): string =>
   typeof audiooutput === 'string' && audiooutput !== '__mute__' ? audiooutput : '';
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { MediaAction } from '../../shared/bridge/media.ts';
 import { installMediaKeyShortcuts, MediaKeyRouter } from './keys.ts';
 
-test('the keys are held while something plays, reach the window used last, and a crowd of presses becomes the last one', async () => {
+test('media keys are held only during playback, and go to the window used last', async () => {
   const router = new MediaKeyRouter();
   const held = new Map<string, () => void>();
   const stop = installMediaKeyShortcuts(

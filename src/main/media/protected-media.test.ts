@@ -14,11 +14,11 @@ test.each([
     `${unhealthy}widevine-no-version status=up-to-date version=0.0.0.0`,
   ],
   [{ other: { title: 'The WideVine module', version: '4.1' } }, '[drm] CDM ready — Widevine 4.1 (no status)'],
-])('the log says of %j what it means for films', (components, line) => {
+])('the log explains the playback support for %j', (components, line) => {
   expect(drmHealthMessage(classifyCdmStatus(components))).toBe(line);
 });
 
-test('only a packaged program on a system with such signatures can lack one', () => {
+test('a missing signature is reported only for packaged builds on systems that use one', () => {
   const check = (platform: string, isPackaged: boolean, exists: boolean) =>
     checkVmpSignature({ platform, appRoot: '/app', exeName: 'quib.exe', isPackaged, exists: () => exists }).reason;
   expect([check('linux', true, false), check('win32', false, false), check('win32', true, true)]).toEqual([
@@ -29,7 +29,7 @@ test('only a packaged program on a system with such signatures can lack one', ()
   expect(check('darwin', true, false)).toBe('signature-missing');
 });
 
-test('the makers hear of a broken module, not of an engine that has none', async () => {
+test('a broken module is reported as an error, but an engine without one is not', async () => {
   const told = vi.spyOn(console, 'error').mockImplementation(() => {});
   await logProtectedMedia(async () => ({}));
   expect(told).not.toHaveBeenCalled();

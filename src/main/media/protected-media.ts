@@ -19,7 +19,7 @@ export async function logProtectedMedia(components: () => Promise<unknown>): Pro
   try {
     const found = await components();
     const health = classifyCdmStatus(found);
-    // Most systems bring the engine without the module, which is no fault that the makers could mend.
+    // Most systems ship the engine without the module, which is not an error that its makers could fix.
     if (health.ok || health.reason === 'no-components') log(drmHealthMessage(health));
     else console.error(drmHealthMessage(health), JSON.stringify(found));
   } catch (error) {
@@ -41,7 +41,7 @@ export async function logProtectedMedia(components: () => Promise<unknown>): Pro
     );
 }
 
-/** From what the engine says of its modules, by their ids. */
+/** Based on what the engine reports about its modules, by id. */
 export function classifyCdmStatus(raw: unknown): CdmHealth {
   const unhealthy = (reason: Reason) => ({ ok: false, reason, version: null, status: null });
   if (!isRecord(raw)) return unhealthy('status-unreadable');

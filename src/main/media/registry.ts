@@ -14,13 +14,13 @@ export class MediaGuestRegistry {
   #last = 0;
 
   update(webContentsId: number, state: MediaEntry['state'], audible: boolean): void {
-    // Also two changes within one millisecond need an order.
+    // Changes within the same millisecond need an order too.
     this.#last = Math.max(Date.now(), this.#last + 1);
     const known = this.#entries.get(webContentsId) ?? NOTHING_KNOWN;
     this.#entries.set(webContentsId, { ...known, webContentsId, state, audible, updatedAt: this.#last });
   }
 
-  /** The player that the user has paused stays the chosen one. */
+  /** The player that the user paused stays selected. */
   enrich(webContentsId: number, news: MediaSnapshot): void {
     const entry = this.#entries.get(webContentsId);
     if (!entry) return;
@@ -42,7 +42,7 @@ export class MediaGuestRegistry {
   }
 }
 
-/** The player that a media key is meant for. */
+/** The player that a media key controls. */
 export function hardwareMediaTarget(entries: MediaEntry[], action: MediaAction): MediaEntry | undefined {
   const known = entries.filter(({ playerCount }) => playerCount > 0);
   if (action === 'previous-player') return known.find(({ activePlayerIndex }) => activePlayerIndex > 0);

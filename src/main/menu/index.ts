@@ -29,7 +29,7 @@ async function menuInfo(context: ShellWindowContext): Promise<MenuInfo> {
   return { ...own, searchQueryUrl: searchEngine.of(shell).prefix, isDefaultBrowser, account };
 }
 
-/** The menu opens with the account known last; the answer of the service, when it differs, follows as a patch. */
+/** The menu opens with the last known account; if the service's answer differs, it follows as a patch. */
 async function accountOf({ shell, localId, contentSession }: ShellWindowContext): Promise<MenuInfo['account']> {
   const known = knownAccount(shell, localId);
   if (!known) return fetchAccountMenu(shell, contentSession);
@@ -37,10 +37,10 @@ async function accountOf({ shell, localId, contentSession }: ShellWindowContext)
   return known;
 }
 
-/** Whether this is the default browser, as the desktop said last. */
+/** Whether this is the default browser, as last reported by the desktop. */
 const isDefault = perShell(() => false);
 
-/** A desktop may take seconds to say. The menu does not wait so long: it shows the last answer, and the new one next time. */
+/** A desktop may take seconds to answer. The menu does not wait that long: it shows the last answer, and the new one next time. */
 async function askForDefaultBrowser(shell: Shell): Promise<boolean> {
   const asked = shell.platform.system
     .isDefaultBrowser('http')

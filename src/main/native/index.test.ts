@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startMain } from '../shell/testing/main.ts';
 import { native } from './index.ts';
 
-test('a page is known by the document that speaks, also while its address has not arrived', async () => {
+test('a page is identified by the document that sends the request, even before its address is known', async () => {
   await using main = startMain();
   const { platform, shell } = main;
   native.start!(shell, {} as never);
@@ -10,7 +10,7 @@ test('a page is known by the document that speaks, also while its address has no
   const ask = (frame: object) =>
     new Promise((resolve) => {
       const document = { tell: () => {}, gone: new AbortController().signal };
-      const call = [{ channel: 'publish:view-close', payload: { id: 1 } }]; // for the page itself alone
+      const call = [{ channel: 'publish:view-close', payload: { id: 1 } }]; // only for the page itself
       const plea = { pressed: false, features: [] };
       const sender = { contents, document, plea, frame: frame as { url: string; origin: string; top: boolean } };
       void platform.channels.receive(['invoke', 0, 'quibNative:invoke', call, plea], sender, (ok, value) =>

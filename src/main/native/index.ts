@@ -10,7 +10,7 @@ import { hostFor } from '../hosting/index.ts';
 import { type PageCaller, Refusal } from '../calls/index.ts';
 import { APP_EVENT, type Capability, fields, type Shell } from '../shell/index.ts';
 
-/** For each document the functions that end what it follows, by the event's name. */
+/** For each document, the functions that end its subscriptions, by event name. */
 const following = new WeakMap<AbortSignal, Map<string, () => void>>();
 
 export const native: Capability = {
@@ -47,9 +47,9 @@ function callerOf(shell: Shell, { contents, frame, document, plea }: Sender): Pa
   if (!identity || (context && context.identity !== identity))
     throw new Refusal('identity', 'QuibNative is unavailable for this browser identity');
   if (!context) throw new Refusal('context', 'quibNative is unavailable in this context');
-  // A blank frame has the origin of its maker, but no address by which its site could be known.
+  // A blank frame has its creator's origin, but no address that identifies the site.
   const origin = webOrigin(frame.url) === frame.origin ? frame.origin : '';
-  // Another user of this machine can take a port that a developer's server has left.
+  // Another user of this machine can take over a port after a developer's server has stopped.
   if (origin.startsWith('http:') && !isOwnPort(Number(new URL(origin).port || 80)))
     throw new Refusal('context', 'quibNative is unavailable: another user of this computer serves the page');
   return {
@@ -75,11 +75,11 @@ function follow(shell: Shell, sender: Sender, event: string, isOn: boolean): voi
     const tell = (data: unknown) => document.tell(APP_EVENT, { event, data });
     followed.set(event, shell.calls.follow(callerOf(shell, sender), event, tell));
   } catch (error) {
-    log('a page may not follow', event, (error as Error).message);
+    log('a page may not subscribe to', event, (error as Error).message);
   }
 }
 
-/** Null for an address that has none of its own, such as "about:blank". */
+/** Null for addresses without an origin of their own, such as "about:blank". */
 function webOrigin(address: string): string | null {
   const url = URL.parse(address);
   return url && /^https?:$/.test(url.protocol) ? url.origin : null;

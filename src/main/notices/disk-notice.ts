@@ -11,14 +11,14 @@ export function followDisk(shell: Shell): void {
   onFileTrouble((trouble) => {
     const notice = trouble && toastFor(trouble);
     current.of(shell).notice = notice;
-    if (trouble) ulog('files', 'the disk refuses files', { file: trouble.file, error: String(trouble.error) }, 'error');
+    if (trouble) ulog('files', 'could not write a file', { file: trouble.file, error: String(trouble.error) }, 'error');
     for (const window of shell.windows.all())
       if (!notice) tell(window, 'vantle:toast-dismiss', { id: ID });
       else if (shell.windows.isPrimary(window)) tell(window, 'vantle:toast', notice);
   });
 }
 
-/** Shows the notice that stands now in a window that opened later. */
+/** Shows the current notification in a window that opened later. */
 export function showDiskNotice({ shell, win, send }: ShellWindowContext): void {
   const { notice } = current.of(shell);
   if (notice && shell.windows.isPrimary(win)) send('vantle:toast', notice);

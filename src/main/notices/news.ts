@@ -6,25 +6,25 @@ import { bringToFront, perShell, type Shell, tell } from '../shell/index.ts';
 import { PUSH_OPEN_ACTION, pushToast, toastClicks } from './toasts.ts';
 
 export type News = {
-  /** Who sends the news. The notice always shows this name, whatever the text says. */
+  /** The sender. The notification always shows this name, whatever the text says. */
   from: string;
   title: string;
   body: string;
   silent?: boolean;
-  /** The news replaces the last one of the same group. */
+  /** Replaces the last notification of the same group. */
   group?: string;
-  /** For news that must not be missed: always a notice of the desktop, or a card that stays where the desktop shows none. */
+  /** For news that must not be missed: always a desktop notification, or a card that stays if the desktop shows none. */
   isUrgent?: boolean;
   buttons?: { id: string; label: string }[];
-  /** Gets the id of the pressed button, or null when the news itself was clicked. */
+  /** Called with the pressed button's id, or null for a click on the notification itself. */
   clicked?(button: string | null): void;
   closed?(): void;
 };
 
-/** No desktop shows more, and who writes to the user may write what they like. */
+/** No desktop shows more, and senders can write as much as they like. */
 const LONGEST = 1000;
 const MOST_BUTTONS = 4;
-/** The most news from one sender. A site that sends them in a loop would leave the window, or the desktop, no time for anything else. */
+/** The limit per sender. A site that sends notifications in a loop would otherwise block the window or the desktop. */
 const MOST_A_MINUTE = 100;
 
 const senders = perShell(() => new CommandRateLimiter());
@@ -32,7 +32,7 @@ const senders = perShell(() => new CommandRateLimiter());
 type Shown = { close(): void; note?: Note };
 const groups = perShell(() => new Map<string, Promise<Shown | null>>());
 
-/** Shows a notice. The function that this answers takes the notice away again. */
+/** Shows a notification. Call the returned function to remove it. */
 export async function showNews(shell: Shell, identity: Identity, news: News): Promise<() => void> {
   if (!news.group) return (await show(shell, identity, news)).close;
   const last = groups.of(shell);
@@ -54,14 +54,14 @@ export async function showNews(shell: Shell, identity: Identity, news: News): Pr
 async function show(shell: Shell, identity: Identity, news: News, before?: Shown | null): Promise<Shown> {
   if (senders.of(shell).refuse(`${identity.id} ${news.from}`, MOST_A_MINUTE)) {
     before?.close();
-    setImmediate(() => news.closed?.()); // as if the user had put the notice away at once
+    setImmediate(() => news.closed?.()); // as if the user had dismissed it at once
     return { close() {} };
   }
   const { notifications } = shell.platform;
   const title = (news.title || news.from).slice(0, LONGEST);
   const body = [news.from !== title && news.from, news.body.slice(0, LONGEST)].filter(Boolean).join('\n');
   const given = (news.buttons ?? []).slice(0, MOST_BUTTONS);
-  // The buttons get ids of ours: a sender's button called "default" would stand for the notice itself.
+  // Use our own ids for the buttons: a sender's button called "default" would mean the notification itself.
   const buttons = given.map(({ label }, index) => ({ id: `button-${index}`, label }));
   const press = (name: string) => {
     const button = given[buttons.findIndex(({ id }) => id === name)];
@@ -119,10 +119,7 @@ export function comeToFront(shell: Shell, { id }: Identity): void {
   if (window) bringToFront(window, shell.env);
 }
 
-/**
- * Brings a page of the site to the front that is open already, preferably the one with this address. Null when there is none, and a new tab
- * opens.
- */
+/** Brings an open page of the site to the front, preferably the one with this address. Null if there is none, and a new tab opens. */
 export function showSite(shell: Shell, identity: Identity, origin: string, address = `${origin}/`): Contents | null {
   const pages = identity.session
     .contents()
@@ -137,7 +134,7 @@ export function showSite(shell: Shell, identity: Identity, origin: string, addre
   return page;
 }
 
-/** The page that news lead to: one that is open already, or a new tab. Anything but a web address leads nowhere. */
+/** Opens the page that a notification links to, in its existing tab or a new one. Only web addresses are opened. */
 export function openPage(shell: Shell, identity: Identity, address: string): void {
   const url = URL.parse(address);
   if (!url || !/^https?:$/.test(url.protocol)) return;

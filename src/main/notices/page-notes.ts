@@ -11,11 +11,11 @@ export const pageNotes = perShell(notesOf);
 
 function notesOf(shell: Shell) {
   const { channels, notifications } = shell.platform;
-  /** The functions that take each notice away, by its page and its number. */
+  /** The functions that remove each notification, by its page and number. */
   const shown = new Map<string, () => void>();
 
   const tell = (page: Contents, ...news: NoteNews) => void page.sendToPage(NOTES, ...news);
-  /** A click on the notice counts as a click in the page, which may open a window then. */
+  /** A click on the notification counts as a click in the page, which may then open a window. */
   const tellClick = async (page: Contents, id: string) => {
     await page.run('0', { world: OWN_WORLD, gesture: true });
     tell(page, id, 'click');
@@ -37,17 +37,17 @@ function notesOf(shell: Shell) {
       body,
       silent,
       group: tag && `${url.origin} ${tag}`,
-      isUrgent: notifications.supported, // the page itself is mostly in front, and wants a notice of the desktop all the same
+      isUrgent: notifications.supported, // the page is usually in front, but should still get a desktop notification
       clicked() {
         if (owner.win.destroyed || page.destroyed) return;
         bringToFront(owner.win, shell.env);
         page.show();
-        clicks = tellClick(page, id).catch(() => {}); // the page has gone meanwhile
+        clicks = tellClick(page, id).catch(() => {}); // the page has closed in the meantime
       },
       closed() {
         gone();
         shown.delete(place);
-        void clicks.then(() => tell(page, id, 'close')); // desktops close a notice as soon as it was clicked
+        void clicks.then(() => tell(page, id, 'close')); // desktops close a notification as soon as it is clicked
       },
     });
     shown.set(place, close);
@@ -71,7 +71,7 @@ function notesOf(shell: Shell) {
     void page.on('committed', ({ url, mainFrame, sameDocument }) => {
       if (!mainFrame || sameDocument || !isSecure(url)) return;
       const state = permissionState(owner, 'notifications', url);
-      if (state !== 'ask') tell(page, 'permission', NOTE_PERMISSIONS[state]); // else the page knows already
+      if (state !== 'ask') tell(page, 'permission', NOTE_PERMISSIONS[state]); // otherwise, the page already knows
     });
   return { follow, serve: () => channels.handle(NOTES, { pages: 'all' }, answer) };
 }

@@ -19,7 +19,7 @@ test.each([
   expect(downloadsToast(states.map((state) => file(state)))).toMatchObject(expected);
 });
 
-test('sizes and share of a running batch', () => {
+test('the notification shows the sizes and progress of running downloads', () => {
   expect(downloadsToast([file('cancelled')])).toBeNull();
   expect(demoToast('download')).toMatchObject({
     id: 'demo-download',
@@ -32,7 +32,7 @@ test('sizes and share of a running batch', () => {
   });
 });
 
-test('a press on a notice acts for the window that shows it, once', () => {
+test('clicking a notification acts once, in the window that shows it', () => {
   const [one, other] = [{}, {}] as Window[];
   const clicks = new ToastClicks();
   const heard: string[] = [];

@@ -6,7 +6,7 @@ import { type ShellWindowContext, tell } from '../shell/index.ts';
 import { type Misspelled, misspelled } from '../spelling/index.ts';
 import { pageZoom } from './zoom.ts';
 
-/** The chrome page's own menu: only where there is text to work on. */
+/** The chrome page's own context menu, only where there is text to work on. */
 export function followChromeMenu({ shell, win }: ShellWindowContext): void {
   win.contents.on('context-menu', async (menu) => {
     if (!menu.editable && !menu.selectionText) return;

@@ -52,7 +52,7 @@ export const pages: Capability = {
   },
   popupOpened(context, popup, _opener, tab) {
     const { shell, win } = context;
-    // From now on the frame's commands mean the popup, in the half of the window where it lies.
+    // The frame's commands now apply to the popup, in the half of the window where it is.
     popup.on('focus', () => tell(win, 'vantle:guest-focus', { webContentsId: tab.id }));
     keepZoom(shell, popup);
     followOutsideLinks(shell, popup);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { mergeMetrics } from './metrics.ts';
 
-test('two tabs in one process both show it, and it counts once; sleeping tabs cost nothing', () => {
+test('tabs that share a process show the same usage, which counts once', () => {
   const processes = [
     { pid: 7, type: 'Tab', cpu: 1.26, memoryKb: 10_240 },
     { pid: 9, type: 'GPU', cpu: 3.04, memoryKb: 2048 },

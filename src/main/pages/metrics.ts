@@ -20,7 +20,7 @@ export function mergeMetrics(processes: ProcessMetric[], views: MetricsView[]): 
     };
   });
   const live = rows.filter((_, index) => views[index]!.live && views[index]!.pid);
-  const counted = [...new Map(live.map((row) => [row.pid, row])).values()]; // a process that several tabs share counts once
+  const counted = [...new Map(live.map((row) => [row.pid, row])).values()]; // count a process shared by several tabs only once
   const gpu = processes.filter(({ type }) => type === 'GPU');
   return {
     views: rows,

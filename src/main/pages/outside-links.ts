@@ -7,13 +7,13 @@ import { type Contact, isForPages, readContact, readOutside } from '../../shared
 import { shortSiteName } from '../../shared/site-name.ts';
 import type { Shell } from '../shell/index.ts';
 
-/** How long a press counts: as long as the engine lets a press speak for what follows it. */
+/** How long a click or key press counts, which is as long as in the engine. */
 const PRESS_MS = 5000;
 const LONGEST = 200;
 
-/** When each page was last pressed; 0 once that has led to a question. */
+/** When each page last got a click or key press; 0 once that has led to a question. */
 const presses = new WeakMap<Contents, number>();
-/** Ends the question that a page's last link has led to: the next one takes its place, since people press again when a machine is slow. */
+/** Closes the question from a page's last link. The next one replaces it, since people click again when a machine is slow. */
 const questions = new WeakMap<Contents, AbortController>();
 
 export function followOutsideLinks(shell: Shell, page: Contents): void {
@@ -21,7 +21,7 @@ export function followOutsideLinks(shell: Shell, page: Contents): void {
   page.on('outside', (url) => void open(shell, page, url));
 }
 
-/** Opens the address outside when it is none for pages. Such an address needs no window of ours. */
+/** Opens the address outside the browser if it is not for pages. Such an address needs no browser window. */
 export function refusesOutsideLink(shell: Shell, opener: Contents, url: string): boolean {
   if (!url || isForPages(url)) return false;
   void open(shell, opener, url);
@@ -40,7 +40,7 @@ async function open(shell: Shell, page: Contents, url: string): Promise<void> {
   const replaced = new AbortController();
   questions.set(page, replaced);
   const { signal } = replaced;
-  // Who has gone on typing since their press is not interrupted, and agrees to nothing with an Enter that was meant for the text.
+  // Don't interrupt users who have kept typing since the click: an Enter meant for the text must not confirm anything.
   const show = (box: Parameters<typeof dialogs.messageBox>[0]) =>
     dialogs.messageBox({ ...box, parent: page.window, manner: 'beside', signal }).catch((error) => {
       if (!signal.aborted) throw error;

@@ -4,7 +4,7 @@ import { sanitizeDownloadFilename } from '../downloads/index.ts';
 import { tell } from '../shell/index.ts';
 
 const PDF = 'application/pdf';
-/** Ends of addresses that say how a server makes the file. */
+/** URL endings that show how a server generates the file. */
 const PROGRAM = /\.(?:aspx?|cgi|do|html?|jsp|php)$/i;
 
 export function followPdfs(window: Window, guest: Contents): void {

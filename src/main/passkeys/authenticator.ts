@@ -11,27 +11,27 @@ import { verifyUser } from './pin.ts';
 import type { PasskeyStore } from './store.ts';
 import { createCredential, ES256, getAssertion, isRpIdValidForOrigin, toBase64Url } from './webauthn-core.ts';
 
-/** What a page wishes for. The rest of what the standard lets it say changes nothing here. */
+/** What a page requests. The standard's other options have no effect here. */
 export type CreateWish = Pick<PasskeyCreateRequest, 'rpId' | 'user' | 'excludeCredentials'> & {
-  /** The kinds of keys that the site takes. */
+  /** The key algorithms that the site accepts. */
   algorithms: number[];
 };
 export type GetWish = Pick<PasskeyGetRequest, 'rpId' | 'clientDataJSON' | 'allowCredentials'>;
 
-/** All that is needed to use the passkeys of one account. */
+/** Everything needed to use an account's passkeys. */
 export type PasskeyRuntime = { store: PasskeyStore; pinFile: string; verification: Verification };
 
-/** The page that asks, as the engine knows it. */
+/** The requesting page, as identified by the engine. */
 export type Requester = {
   origin: string;
   askForPin: AskForPin;
-  /** Aborted when the document has gone: nobody would learn of what is made for it. */
+  /** Aborted when the document is gone, since nobody would receive the result. */
   signal: AbortSignal;
 };
 
 type Options = {
   now?: () => number;
-  /** For tests, which nobody watches and which cannot type a PIN. */
+  /** For unattended tests, which can't enter a PIN. */
   skipPin?: boolean;
 };
 
@@ -47,7 +47,7 @@ export function makeWebAuthn(
       throw new Error(`NotAllowedError: rpId "${rpId}" is not valid for origin ${host}`);
   };
   const verify = async (line: string) => {
-    store.requireKeyring(); // before anything is asked for in vain
+    store.requireKeyring(); // fail before the user is asked
     const isVerified = skipPin || (await verifyUser(runtime, line, askForPin, { now }));
     if (!isVerified || signal.aborted) throw new Error('NotAllowedError: user declined');
   };
@@ -90,7 +90,7 @@ export function makeWebAuthn(
     async get({ rpId, clientDataJSON, allowCredentials }: GetWish): Promise<PasskeyAssertion> {
       checkRpId(rpId);
       if (!isClientDataOf(clientDataJSON, origin))
-        throw new Error('NotAllowedError: the client data is not of this page');
+        throw new Error('NotAllowedError: the client data does not belong to this page');
       const passkey = store.find(rpId, allowCredentials);
       if (!passkey) throw new Error('NotAllowedError: no matching passkey');
       await verify(`Sign in to ${rpId}`);
@@ -107,7 +107,7 @@ export function makeWebAuthn(
 
     list(rpId: string): { credentials: PasskeyChoice[] } {
       checkRpId(rpId);
-      store.requireKeyring(); // none of them could be used
+      store.requireKeyring(); // without it, none of them could be used
       return {
         credentials: store.listForRp(rpId).map(({ credentialId, userName, userDisplayName, lastUsed }) => ({
           credentialId,

@@ -17,8 +17,8 @@ export type { DefaultPasskeyStore, PasskeyExport } from './store.ts';
 const UNAVAILABLE = 'secure-storage-unavailable';
 
 /**
- * The passkeys of each account. How long they stay unlocked is remembered for the first account until the program ends, for another one
- * only until the account closes.
+ * Each account's passkeys. For the first account, how long they stay unlocked is remembered until the program quits; for others, only until
+ * the account closes.
  */
 const runtimes = perIdentity((identity, { platform: { secrets }, userData }): PasskeyRuntime => {
   const isFirst = identity.kind === 'default';
@@ -34,7 +34,7 @@ const runtimes = perIdentity((identity, { platform: { secrets }, userData }): Pa
   };
 });
 
-/** What each page has asked for and not got yet. */
+/** Each page's pending requests. */
 const waiting = new WeakMap<Contents, Set<AbortController>>();
 
 export const passkeys: Capability = {
@@ -79,7 +79,7 @@ export const passkeys: Capability = {
         const all = attempt(() => runtimeOf(context).store.listAllMeta());
         if (!all) return { answer: { ok: false, reason: UNAVAILABLE } };
         const passkey = all.find((one) => one.credentialId === credentialId);
-        if (!passkey) return { answer: { ok: true } }; // the passkey is gone already
+        if (!passkey) return { answer: { ok: true } }; // the passkey is already gone
         return { names: [passkey.rpId, passkey.userName].filter(Boolean).join(' — ') };
       },
       confirmed(context, { credentialId }) {
@@ -97,13 +97,13 @@ export const passkeys: Capability = {
       const pin = await promptPin('create', '', place);
       if (pin === null) return { ok: false };
       await savePin(pin, pinFile);
-      verification.unlockedUntil = Date.now() + UV_UNLOCK_MS; // so the first passkey does not ask for the PIN again
+      verification.unlockedUntil = Date.now() + UV_UNLOCK_MS; // so that the first passkey does not ask for the PIN again
       return { ok: true };
     },
   },
 };
 
-/** The passkeys that the user's other devices share. Null for every account but the first: their passkeys stay on this device. */
+/** The passkeys shared with the user's other devices. Null for every account but the first: their passkeys stay on this device. */
 export function sharedPasskeys(shell: Shell, identity: Identity): DefaultPasskeyStore | null {
   const { store } = runtimes.of(shell, identity);
   return store instanceof DefaultPasskeyStore ? store : null;
@@ -111,7 +111,7 @@ export function sharedPasskeys(shell: Shell, identity: Identity): DefaultPasskey
 
 const runtimeOf = ({ shell, identity }: ShellWindowContext): PasskeyRuntime => runtimes.of(shell, identity);
 
-/** Lets the authenticator work for a page: only while the document lives and wants it. */
+/** Runs the authenticator for a page, but only while the document exists and wants it. */
 async function within<Answer>(
   shell: Shell,
   { identity, page, origin, gone }: PageCaller,
@@ -135,7 +135,7 @@ async function within<Answer>(
   return await work(makeWebAuthn(requester, runtimes.of(shell, identity), { skipPin: skipsPin(shell) }));
 }
 
-/** The box takes the keyboard, so it waits for a pause in what the user types, who may have gone to another tab by then. */
+/** The dialog takes the focus, so wait for a pause in typing. By then, the user may have switched tabs. */
 async function readyToAnswer(page: Contents, signal: AbortSignal, { platform }: Shell): Promise<void> {
   while (!signal.aborted) {
     await inSight(page, signal);
@@ -145,7 +145,7 @@ async function readyToAnswer(page: Contents, signal: AbortSignal, { platform }: 
   }
 }
 
-/** Resolves when the page is in sight: the user must see who asks. */
+/** Resolves when the page is visible: the user must see who is asking. */
 function inSight(page: Contents, signal: AbortSignal): Promise<void> {
   if (page.shown || page.kind === 'popup') return Promise.resolve();
   return new Promise((resolve) => {
@@ -163,7 +163,7 @@ function inSight(page: Contents, signal: AbortSignal): Promise<void> {
 
 const skipsPin = ({ development, env }: Shell): boolean => development && env.QUIB_WEBAUTHN_AUTO_UV === '1';
 
-/** Null when the store is not to be had. */
+/** Null if the store is unavailable. */
 function attempt<Value>(work: () => Value): Value | null {
   try {
     return work();

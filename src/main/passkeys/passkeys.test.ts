@@ -42,7 +42,7 @@ const clientData = (more: object = {}) =>
 const webAuthn = (askForPin: () => Promise<string | null>, signal = new AbortController().signal) =>
   makeWebAuthn({ origin: ORIGIN, askForPin, signal }, runtime, { now: () => now });
 
-test('what it makes and signs has the bytes that sites check', async () => {
+test('created passkeys and signatures have the exact bytes that sites verify', async () => {
   const { create, get } = webAuthn(async () => '4711');
   const made = await create(wish());
   const data = Buffer.from(made.authenticatorData, 'base64url');
@@ -59,7 +59,7 @@ test('what it makes and signs has the bytes that sites check', async () => {
   expect(readFileSync(join(folder, 'credentials.json'), 'utf8')).toContain('"encrypted": true');
 });
 
-test('a request that cannot come to anything is refused before the user is asked', async () => {
+test('a request that cannot succeed is rejected before the user is asked', async () => {
   const ask = vi.fn(async () => '4711');
   const { create, get } = webAuthn(ask);
   const assert = (more: object) =>
@@ -77,7 +77,7 @@ test('a request that cannot come to anything is refused before the user is asked
   expect(ask).toHaveBeenCalledOnce();
 });
 
-test('one PIN serves all who ask at once, for five minutes; a short or wrong one ends the request', async () => {
+test('one PIN entry unlocks all requests for five minutes, and a short or wrong PIN fails the request', async () => {
   const ask = vi.fn<() => Promise<string | null>>(async () => '123');
   const { create } = webAuthn(ask);
   await expect(create(wish())).rejects.toThrow('user declined');
@@ -93,7 +93,7 @@ test('one PIN serves all who ask at once, for five minutes; a short or wrong one
   expect(runtime.store.listAllMeta()).toHaveLength(3);
 });
 
-test('who forgot the PIN deletes all passkeys and chooses a new one', async () => {
+test('a user who forgot the PIN can delete all passkeys and choose a new one', async () => {
   const ask = vi.fn(async () => '4711');
   const { create } = webAuthn(ask);
   const { credentialId } = await create(wish());
@@ -108,7 +108,7 @@ test('who forgot the PIN deletes all passkeys and chooses a new one', async () =
   expect(runtime.store.listAllMeta()).toHaveLength(2);
 });
 
-test('nothing is made for a page that has gone while the PIN was entered', async () => {
+test('no passkey is created for a page that was closed during PIN entry', async () => {
   const left = new AbortController();
   const { create } = webAuthn(async () => {
     left.abort();
@@ -125,7 +125,7 @@ test.each([
   ['co.uk', 'shop.co.uk', false],
   ['0.1', '10.0.0.1', false],
   ['localhost', 'localhost', true],
-])('a passkey for %s at %s: %s', (rpId, host, valid) => expect(isRpIdValidForOrigin(rpId, host)).toBe(valid));
+])('a passkey for %s is valid on %s: %s', (rpId, host, valid) => expect(isRpIdValidForOrigin(rpId, host)).toBe(valid));
 
 const passkey = (more: Partial<StoredPasskey> = {}): StoredPasskey => ({
   credentialId: 'a',
@@ -140,7 +140,7 @@ const passkey = (more: Partial<StoredPasskey> = {}): StoredPasskey => ({
   ...more,
 });
 
-test("a damaged file of the first account is kept aside; another account's is not touched, and neither is one without a keyring", () => {
+test('a damaged passkey file is set aside for the first account and left untouched for others', () => {
   const file = join(folder, 'credentials.json');
   writeFileSync(file, '{"version":1,"cred');
   const profile = new ProfilePasskeyStore(file, secrets);
@@ -156,7 +156,7 @@ test("a damaged file of the first account is kept aside; another account's is no
   expect(() => locked.listAllMeta()).toThrow('NotSupportedError');
 });
 
-test('what came from another device is neither passed on again nor put over what is here', () => {
+test('imported passkeys are not synced again and do not replace local ones', () => {
   const store = runtime.store as DefaultPasskeyStore;
   const passedOn: string[] = [];
   store.setOnLocalAdd((id) => passedOn.push(id));

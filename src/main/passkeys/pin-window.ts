@@ -13,7 +13,7 @@ const CREATE = `Create a PIN (${LEAST_PIN}+ characters) to protect your passkeys
 
 type Parent = { openWindow: OpenOwnWindow; parent: Window | null };
 
-/** Null when the user closes it, and when `signal` ends it. */
+/** Null if the user closes the window or `signal` aborts. */
 export async function promptPin(
   mode: 'create' | 'enter',
   line: string,
@@ -30,7 +30,7 @@ export async function promptPin(
   }
 }
 
-/** False when the user leaves it as it was. */
+/** False if the user leaves the PIN unchanged. */
 export async function changePin(pinFile: string, place: Parent): Promise<boolean> {
   const window = await open('change', 'It unlocks this account’s passkeys on this device.', place);
   window.on('change', async (current, next) => {

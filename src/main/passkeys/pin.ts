@@ -6,17 +6,17 @@ import { isDamaged, readBytes, readJson, writeJsonAtomic } from '../base/files.t
 export const UV_UNLOCK_MS = 5 * 60_000;
 export const LEAST_PIN = 4;
 
-/** Answers the PIN that the user typed, or null when they did not want to. */
+/** Returns the PIN that the user typed, or null if they declined. */
 export type AskForPin = (mode: 'create' | 'enter', line: string) => Promise<string | null>;
 
 export type Verification = {
   /** Milliseconds since the epoch. */
   unlockedUntil: number;
-  /** The box that is open now. Whoever else wants the PIN waits for it, and may be served by its answer. */
+  /** The open PIN dialog. Other requests wait for it and may share its result. */
   asking?: Promise<unknown> | undefined;
 };
 
-/** An account's passkeys with the PIN that guards them. */
+/** An account's passkeys, with the PIN that protects them. */
 export type Guarded = { pinFile: string; store: { readonly isEmpty: boolean }; verification: Verification };
 
 export async function verifyUser(
@@ -46,12 +46,12 @@ export async function verifyUser(
   }
 }
 
-/** Whether there is a PIN. A file that cannot be read counts: a new PIN must not open what the old one guards. */
+/** Whether a PIN is set. An unreadable file counts: a new PIN must not unlock what the old one protects. */
 export const pinIsSet = (file: string): boolean => readBytes(file, (content) => content) !== null || isDamaged(file);
 
 /**
- * Whether the PIN guards any passkey. When none is left, nobody is asked for the PIN and a new one can be chosen. So whoever forgot it can
- * delete all passkeys.
+ * Whether the PIN protects any passkey. If none is left, nobody is asked for the PIN, and a new one can be chosen. So a user who forgot it
+ * can delete all passkeys.
  */
 export const pinGuards = ({ pinFile, store }: Pick<Guarded, 'pinFile' | 'store'>): boolean =>
   pinIsSet(pinFile) && !store.isEmpty;

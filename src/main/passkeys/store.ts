@@ -20,12 +20,12 @@ export type StoredPasskey = {
   lastUsed: number;
 };
 
-/** A passkey with its key in the clear, as it travels to the account's other devices. */
+/** A passkey with its unencrypted key, as sent to the account's other devices. */
 export type PasskeyExport = Omit<StoredPasskey, 'privateKey' | 'encrypted' | 'lastUsed'> & {
   privateKeyRaw: Uint8Array;
 };
 
-/** What the stores of all accounts have in common. The two classes below know how the file is read and what may go into it. */
+/** What the stores of all accounts share. The two subclasses below decide how to read the file and what may be stored. */
 export abstract class PasskeyStore {
   protected readonly file: string;
   protected readonly secrets: Secrets;
@@ -44,7 +44,7 @@ export abstract class PasskeyStore {
     return this.secrets.available;
   }
 
-  /** False while the file cannot be read, since it may hold passkeys. */
+  /** False while the file can't be read, since it may contain passkeys. */
   get isEmpty(): boolean {
     return this.read().length === 0 && !isDamaged(this.file);
   }
@@ -62,17 +62,17 @@ export abstract class PasskeyStore {
     return Buffer.from(this.secrets.decrypt(bytes), 'base64');
   }
 
-  /** Adds a passkey, which replaces one with the same id. */
+  /** Adds a passkey, replacing any with the same id. */
   add(passkey: StoredPasskey): void {
     this.write([...this.read().filter(({ credentialId }) => credentialId !== passkey.credentialId), passkey]);
   }
 
-  /** The passkeys of a site, the one used last first. */
+  /** The site's passkeys, most recently used first. */
   listForRp(rpId: string): StoredPasskey[] {
     return usedLastFirst(this.read().filter((passkey) => passkey.rpId === rpId));
   }
 
-  /** The passkey of a site that was used last. When `allowed` names any, only those count. */
+  /** The site's most recently used passkey. If `allowed` isn't empty, only those count. */
   find(rpId: string, allowed: readonly string[]): StoredPasskey | undefined {
     return this.listForRp(rpId).find(({ credentialId }) => allowed.length === 0 || allowed.includes(credentialId));
   }
@@ -115,11 +115,11 @@ export abstract class PasskeyStore {
   }
 }
 
-/** The passkeys of the default account, which the user's other devices share. */
+/** The passkeys of the default account, synced with the user's other devices. */
 export class DefaultPasskeyStore extends PasskeyStore {
-  /** Called with the id of each passkey that was made here. */
+  /** Called with the id of each passkey created here. */
   #localAdd: ((credentialId: string) => void) | null = null;
-  /** Called after one was deleted here. */
+  /** Called after a passkey is deleted here. */
   #localRemove: (() => void) | null = null;
 
   protected read(): StoredPasskey[] {
@@ -139,7 +139,7 @@ export class DefaultPasskeyStore extends PasskeyStore {
     writeJsonAtomic(this.file, document, { secret: true, precious: true, indent: 2 });
   }
 
-  /** The ids of deleted passkeys. They are written together with the deletion, or another device would bring the passkey back. */
+  /** The ids of deleted passkeys. Saved together with the deletion, or another device would bring the passkey back. */
   get deletedIds(): string[] {
     return (
       readJson(this.file, (value) => {
@@ -164,7 +164,7 @@ export class DefaultPasskeyStore extends PasskeyStore {
     try {
       this.#localAdd?.(passkey.credentialId);
     } catch (error) {
-      console.warn('[passkeys] a new passkey was not passed on:', error);
+      console.warn('[passkeys] could not sync a new passkey:', error);
     }
   }
 
@@ -189,7 +189,7 @@ export class DefaultPasskeyStore extends PasskeyStore {
     return this.read().some((passkey) => passkey.credentialId === credentialId);
   }
 
-  /** Takes a passkey from another device. One that is here already stays as it is. */
+  /** Adds a passkey from another device. Never overwrites one that is already here. */
   importCredential({ privateKeyRaw, ...passkey }: PasskeyExport): void {
     if (this.hasCredential(passkey.credentialId)) return;
     const { blob, encrypted } = this.wrapKey(privateKeyRaw);
@@ -203,10 +203,10 @@ export class DefaultPasskeyStore extends PasskeyStore {
 
 const PROFILE_STORE_MAX_BYTES = 8 * 1024 * 1024;
 const PROFILE_CREDENTIAL_LIMIT = 5000;
-// No "InvalidStateError": by that name pages are told that they have a passkey already.
+// Not "InvalidStateError", which would tell pages that a passkey already exists.
 const INVALID = 'NotAllowedError: profile passkey store is invalid';
 
-/** The passkeys of another account. A file that is not in order is neither used nor changed. */
+/** The passkeys of any other account. An invalid file is neither used nor changed. */
 export class ProfilePasskeyStore extends PasskeyStore {
   protected read(): StoredPasskey[] {
     this.requireKeyring();
@@ -218,7 +218,7 @@ export class ProfilePasskeyStore extends PasskeyStore {
   protected write(credentials: StoredPasskey[]): void {
     const document = { version: 1, credentials };
     if (!check(Buffer.from(`${JSON.stringify(document)}\n`)))
-      throw new Error('NotAllowedError: the passkey does not fit into the store of this account');
+      throw new Error('NotAllowedError: the passkey does not fit into the account’s store');
     writeJsonAtomic(this.file, document, { secret: true, precious: true });
   }
 
@@ -228,7 +228,7 @@ export class ProfilePasskeyStore extends PasskeyStore {
   }
 }
 
-/** Reads the file's passkeys; null unless every one is in order. */
+/** Reads the file's passkeys; null unless all of them are valid. */
 function check(content: Buffer): StoredPasskey[] | null {
   if (content.length > PROFILE_STORE_MAX_BYTES) return null;
   const { version, credentials } = JSON.parse(content.toString()) as { version?: unknown; credentials?: unknown };

@@ -16,7 +16,7 @@ const caller = (more: Partial<Caller> = {}): Caller => ({
 });
 const request = (publicKey: unknown = {}, op = 'get') => ({ op, json: JSON.stringify({ publicKey }) });
 
-test('only macOS has them, and there the maker or the user decides', () => {
+test('system passkeys exist only on macOS, if the build is entitled or the user turns them on', () => {
   const enabled = (platform: NodeJS.Platform, override: string | undefined, entitled: boolean) =>
     systemPasskeysEnabled({ platform, override }, () => entitled);
   expect(enabled('linux', '1', true)).toBe(false);
@@ -44,7 +44,7 @@ test.each([
   expect(perform).not.toHaveBeenCalled();
 });
 
-test('one request at a time reaches the system, with its bytes, and its answer only the page that asked', async () => {
+test('requests reach the system one at a time, and the response goes only to the page that asked', async () => {
   const answers: PromiseWithResolvers<Awaited<ReturnType<SystemPasskeys['perform']>>>[] = [];
   const perform = vi.fn<SystemPasskeys['perform']>(() => {
     answers.push(Promise.withResolvers());

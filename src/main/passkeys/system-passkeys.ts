@@ -20,15 +20,15 @@ import {
 } from './system-rules.ts';
 
 export type Caller = Omit<Wish, 'op' | 'rpId' | 'busy'> & {
-  /** The origin of the asking frame now. Null when the page or the frame has gone. */
+  /** The current origin of the requesting frame. Null if the page or frame is gone. */
   currentOrigin(): string | null;
-  /** The window over which the system shows its question. */
+  /** The window over which the system shows its prompt. */
   window(): Window | null;
 };
 
 type Reply = { ok: true; data: unknown } | PasskeyFailure;
 
-/** Passes the requests of pages on. Where the system takes none, pages keep what the engine gives them. */
+/** Forwards pages' passkey requests to the system. Where it takes none, pages keep the engine's implementation. */
 export function startSystemPasskeys({ platform, env, development, settings }: Shell): void {
   const { systemPasskeys, channels, sessions } = platform;
   if (!systemPasskeys) return;
@@ -107,7 +107,7 @@ function callerOf({ contents, frame }: Sender, isTrusted: (origin: string) => bo
 
 const PROBE_MS = 5000;
 
-/** The system lets a browser at the passkeys of all sites only when its maker has signed it so. */
+/** The system gives a browser access to all sites' passkeys only if it is signed with this entitlement. */
 function readBrowserPasskeyEntitlement(): boolean {
   const bundle = join(process.execPath, '../../..');
   try {

@@ -18,7 +18,7 @@ const KNOWN_FAILURES = ['NotAllowedError', 'SecurityError', 'AbortError', 'Inval
 export const passkeyFailure = (name: string, message: string): PasskeyFailure => ({ ok: false, name, message });
 export const failureName = (error: string): string => (KNOWN_FAILURES.includes(error) ? error : 'NotAllowedError');
 
-/** `override` is what the user's environment says: "0" never, "1" also without the system's leave. */
+/** `override`, from the user's environment: "0" means never, "1" even without the system's permission. */
 export function systemPasskeysEnabled(
   { platform, override }: { platform: NodeJS.Platform; override: string | undefined },
   isEntitled: () => boolean,
@@ -31,7 +31,7 @@ export function hasBrowserPasskeyEntitlement(xml: string): boolean {
   return /<key>\s*com\.apple\.developer\.web-browser\.public-key-credential\s*<\/key>\s*<true\s*\/>/.test(xml);
 }
 
-/** The reason why the request is refused, or null. */
+/** Why the request is refused, or null. */
 export function systemPasskeyRefusal(wish: Wish): PasskeyFailure | null {
   const { callerOrigin, rpId } = wish;
   if (!isOperation(wish.op)) return passkeyFailure('NotSupportedError', 'unknown passkey operation');
@@ -50,8 +50,8 @@ export const isOperation = (op: unknown): op is SystemPasskeyRequest['op'] => op
 export const originHost = (origin: string): string => URL.parse(origin)?.hostname ?? '';
 
 /**
- * The site's name for its passkeys: the one that the page gives, else its own host. The system checks by itself which names strangers
- * share.
+ * The site's name for its passkeys: the one the page gives, or its own host. The system itself checks for domains shared by unrelated
+ * sites.
  */
 export function requestedRpId(op: unknown, publicKey: Record<string, unknown>, callerOrigin: string): string {
   const named = op === 'get' ? publicKey.rpId : (publicKey.rp as { id?: unknown } | undefined)?.id;

@@ -14,9 +14,9 @@ import { ownDomainOf } from '../../shared/own-domain.ts';
 export const ES256 = -7;
 
 const FLAG_UP = 0x01; // somebody is there
-const FLAG_UV = 0x04; // who has shown who they are
-const FLAG_BE = 0x08; // the passkey may be copied to other devices
-const FLAG_BS = 0x10; // and counts as copied
+const FLAG_UV = 0x04; // the user was verified
+const FLAG_BE = 0x08; // the passkey may be synced to other devices
+const FLAG_BS = 0x10; // and counts as synced
 const FLAG_AT = 0x40; // the new key follows
 const ASSERTED = FLAG_UP | FLAG_UV | FLAG_BE | FLAG_BS;
 
@@ -24,7 +24,7 @@ const AAGUID = Buffer.alloc(16);
 
 export type NewCredential = {
   credentialId: Buffer;
-  /** The scalar alone: 32 bytes. */
+  /** Only the scalar: 32 bytes. */
   privateKey: Buffer;
   publicKeyDER: Buffer;
   authData: Buffer;
@@ -76,7 +76,7 @@ export function getAssertion(
   return { authData, signature: sign('sha256', signed, { key: keyOf(privateKey), dsaEncoding: 'der' }) };
 }
 
-/** A site may use its own name and those above it, but no name that strangers share, such as "co.uk" or the end of an address. */
+/** A site may use its own domain and its parents, but none shared by unrelated sites, such as "co.uk", and no part of an IP address. */
 export function isRpIdValidForOrigin(rpId: string, host: string): boolean {
   if (!rpId || !host) return false;
   if (rpId === host) return true;
@@ -86,7 +86,7 @@ export function isRpIdValidForOrigin(rpId: string, host: string): boolean {
 export const toBase64Url = (bytes: Uint8Array): string => Buffer.from(bytes).toString('base64url');
 export const fromBase64Url = (text: string): Buffer => Buffer.from(text, 'base64url');
 
-/** The counter stays at 0, which sites read as "there is none": copies of one passkey could not count together. */
+/** The counter stays at 0, which tells sites that there is none: synced copies of a passkey can't share a counter. */
 function buildAuthData(rpId: string, flags: number, attested: Uint8Array = Buffer.alloc(0)): Buffer {
   return Buffer.concat([sha256(rpId), Buffer.of(flags), Buffer.alloc(4), attested]);
 }
@@ -101,7 +101,7 @@ function keyOf(scalar: Uint8Array) {
 
 const sha256 = (content: string | Uint8Array): Buffer => createHash('sha256').update(content).digest();
 
-/** As much of CBOR as an authenticator says: whole numbers, texts, bytes and maps, in the order given. */
+/** The subset of CBOR that authenticators use: integers, strings, bytes, and maps, in the order given. */
 function cbor(value: unknown): Buffer {
   if (typeof value === 'number') return value < 0 ? head(1, -1 - value) : head(0, value);
   if (typeof value === 'string') return Buffer.concat([head(3, Buffer.byteLength(value)), Buffer.from(value)]);

@@ -12,11 +12,11 @@ type Account = { readonly vault: PasswordVault; readonly policies: GenerationPol
 
 export type VaultAccess = Account & {
   readonly context: ShellWindowContext;
-  /** To be asked after every wait: the window is still open and its account still the same. */
+  /** Check this after every await: true while the window is open and its account unchanged. */
   holds(): boolean;
 };
 
-/** The vault of each account. When the account closes its vault goes, and whoever still waits with it is refused. */
+/** The vault of each account. It goes away when the account closes; requests still waiting with it are then refused. */
 const accounts = perIdentity(
   ({ id, root }, { windows, platform }): Account => ({
     vault: new PasswordVault(join(root!, 'password-vault.bin'), platform.secrets, {
@@ -28,7 +28,7 @@ const accounts = perIdentity(
   }),
 );
 
-/** Null for a private window, which has no vault, and for one that has closed. */
+/** Null for private windows, which have no vault, and for closed ones. */
 export function vaultAccess(context: ShellWindowContext): VaultAccess | null {
   const { shell, win, isPrivate, identity } = context;
   const isOpen = () => !isPrivate && !win.destroyed && shell.contextOf(win) === context;
@@ -40,7 +40,7 @@ export type Refusal<Code extends string = never> = { ok: false; error: 'unauthor
 export const UNAUTHORIZED = { ok: false, error: 'unauthorized' } as const;
 export const CANCELLED = { ok: false, error: 'cancelled' } as const;
 
-/** Asks in a native box on the window. Answers why not, or null once the user agreed and everything is still in its place. */
+/** Asks in a native dialog on the window. Returns why not, or null if the user agreed and nothing has changed meanwhile. */
 export async function askUser(
   access: VaultAccess,
   question: Omit<Confirmation, 'declined'>,
@@ -52,8 +52,8 @@ export async function askUser(
 }
 
 /**
- * Before passwords can be read by whoever sits here: asks like `askUser`, and then has the system's keyring ask for its password, where
- * it can. Accounts keep people's things apart, but not from each other.
+ * Call this before showing passwords to whoever is at the computer: asks like `askUser`, then has the keyring ask for its password if it
+ * can. Accounts separate people's data, but don't protect it from each other.
  */
 export async function askOwner(
   access: VaultAccess,
@@ -66,7 +66,7 @@ export async function askOwner(
   return isOwner === false ? CANCELLED : null;
 }
 
-/** An answer for windows that have a vault. What it throws becomes a refusal. */
+/** Wraps an answer for windows that have a vault. Errors become refusals. */
 export const withVault =
   <Sent, Answer>(answer: (access: VaultAccess, sent: Sent, whole: unknown) => Answer | Promise<Answer>) =>
   async (context: ShellWindowContext, sent: Sent, whole: unknown): Promise<Answer | Refusal<VaultErrorCode>> => {
@@ -79,7 +79,7 @@ export const withVault =
     }
   };
 
-/** Turns an error into the answer to its request. */
+/** Converts an error to the response to its request. */
 export function failure(error: unknown): Refusal<VaultErrorCode> {
   if (error instanceof VaultError) return { ok: false, error: error.code };
   ulog('passwords', `a request failed: ${error instanceof Error ? error.message : error}`, {}, 'warn');

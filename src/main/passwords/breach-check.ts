@@ -57,7 +57,7 @@ export async function checkVault(
     if (access.holds()) note(access, TOAST, 'Password check unavailable', reason);
     return { ok: false, error: late ? 'timeout' : 'provider-failed' };
   } finally {
-    check.abort(); // one failed look-up ends the others
+    check.abort(); // one failed lookup aborts the others
     checks.delete(context);
     wipe(logins);
   }

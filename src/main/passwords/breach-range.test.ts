@@ -23,7 +23,7 @@ afterAll(() => {
 const logins = (...passwords: string[]) => passwords.map((password, index) => ({ id: `${index}`, password }));
 const { signal } = new AbortController();
 
-test('a check tells leaked and reused passwords from others, and tells the provider five characters of each hash', async () => {
+test('a check finds leaked and reused passwords, and sends only five characters of each hash', async () => {
   answer = (_, response) =>
     response.end(`${hash('leaked').slice(5).toLowerCase()} : 3\r\n${hash('harmless').slice(5)}:0\n\n`);
   const found = await checkBreaches(logins('leaked', 'own', 'leaked', 'twice', 'twice', 'harmless'), lookup, signal);
@@ -54,14 +54,14 @@ test('a check tells leaked and reused passwords from others, and tells the provi
 test.each<[string, typeof answer]>([
   ['a redirect', (_, response) => response.writeHead(302, { location: '/elsewhere' }).end()],
   ['an error', (_, response) => response.writeHead(500).end()],
-  ['something else than hashes', (_, response) => response.end('<html>')],
+  ['something other than hashes', (_, response) => response.end('<html>')],
   ['too much', (_, response) => response.end(' '.repeat(2 * 1024 * 1024 + 1))],
-])('a provider that answers with %s fails the check', async (_, misbehave) => {
+])('a check fails if the provider returns %s', async (_, misbehave) => {
   answer = misbehave;
   await expect(checkBreaches(logins('one'), lookup, signal)).rejects.toThrow();
 });
 
-test('a cancelled check asks nothing more', async () => {
+test('a canceled check sends no more requests', async () => {
   answer = () => {};
   const cancel = new AbortController();
   seen.length = 0;
@@ -78,4 +78,4 @@ test.each([
   'https://range.example/?key=1',
   'https://range.example/#top',
   'range',
-])('%s is no address for a provider', (address) => expect(breachProvider(address, { loopback: true })).toBeNull());
+])('%s is not a valid provider address', (address) => expect(breachProvider(address, { loopback: true })).toBeNull());

@@ -11,10 +11,10 @@ const PREFIX_LENGTH = 5;
 const AT_ONCE = 4;
 const MAX_ANSWER_BYTES = 2 * 1024 * 1024;
 
-/** The rest of each leaked hash that begins with these five characters, and how often it was seen. */
+/** The remaining characters of each leaked hash that starts with these five, and how often it was seen. */
 export type RangeLookup = (prefix: string, signal: AbortSignal) => Promise<Map<string, number>>;
 
-/** Null when the address must not be used. */
+/** Null if this address is not allowed. */
 export function breachProvider(address: string, { loopback = false } = {}): RangeLookup | null {
   const url = URL.parse(address);
   const isLocal = loopback && url?.protocol === 'http:' && ['127.0.0.1', 'localhost'].includes(url.hostname);
@@ -28,7 +28,7 @@ export function breachProvider(address: string, { loopback = false } = {}): Rang
       maxRedirects: 0,
       signal,
     });
-    if (!reply.ok) throw new Error(`The breach provider answered ${reply.status}`);
+    if (!reply.ok) throw new Error(`The breach provider returned ${reply.status}`);
     return readRange(reply.text());
   };
 }
@@ -73,7 +73,7 @@ function readRange(text: string): Map<string, number> {
   return new Map(
     lines.map((line) => {
       const [, suffix, count] = /^\s*([0-9A-F]{35})\s*:\s*(\d{1,15})\s*$/i.exec(line) ?? [];
-      if (!suffix) throw new Error('The breach provider answered something else than hashes');
+      if (!suffix) throw new Error('The breach provider returned something other than hashes');
       return [suffix.toUpperCase(), Number(count)];
     }),
   );

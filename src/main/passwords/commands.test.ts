@@ -17,7 +17,7 @@ function start() {
     ...main,
     ask: (window: Window, route: string, argument?: unknown) =>
       platform.invoke(window, `vantle:passwords:${route}`, argument) as Promise<Answer>,
-    /** What the file boxes answer from now on. */
+    /** What the file dialogs return from now on. */
     choose: (file: string | null) =>
       Object.assign(platform.dialogs, { openFile: async () => file, saveFile: async () => file }),
     agree: () => void (platform.answer = 1),
@@ -25,7 +25,7 @@ function start() {
 }
 const login = (more = {}) => ({ origin: 'https://site.example/login', username: 'ann', password: 'secret', ...more });
 
-test('each account has logins of its own, and a private window has none', async () => {
+test('each account has its own logins, and private windows have none', async () => {
   await using main = start();
   const { ask, open, shell } = main;
   const [one, two, bob, hidden] = [
@@ -50,7 +50,7 @@ test('each account has logins of its own, and a private window has none', async 
   expect((await ask(one, 'generation-policy')).policy).toMatchObject({ length: 20, symbols: true });
 });
 
-test('a password is shown only after a box, and not when login, window or account changed meanwhile', async () => {
+test('a password is shown only after a dialog, and only if nothing changed in the meantime', async () => {
   await using main = start();
   const { ask, platform, shell } = main;
   const window = await main.open({ profileId: shell.accounts.bind('bob', 'Bob').localId });
@@ -71,7 +71,7 @@ test('a password is shown only after a box, and not when login, window or accoun
   expect((await closedMeanwhile).error).toBe('unauthorized');
 });
 
-test('logins travel to another machine in a sealed file: counted first, taken in after a box, and undone', async () => {
+test('logins can be moved to another computer in an encrypted file, with a preview and undo', async () => {
   const file = join(folder, 'logins.quibvault');
   const passphrase = 'correct horse battery';
   {
@@ -118,7 +118,7 @@ test('logins travel to another machine in a sealed file: counted first, taken in
   expect((await ask(window, 'import-undo', again)).error).toBe('vault-changed');
 });
 
-test('what another browser exported is counted first and taken in without the logins that break a rule', async () => {
+test("another browser's export is previewed first, and invalid logins are skipped", async () => {
   await using main = start();
   const { ask, choose } = main;
   const window = (await main.open()) as FakeWindow;

@@ -19,7 +19,7 @@ export class VaultError extends Error {
   }
 }
 
-/** The text without control characters and surrounding space. */
+/** The text without control characters or surrounding whitespace. */
 export function boundedText(value: unknown, limit: number, required = false): string {
   if (typeof value !== 'string') throw new VaultError('invalid', 'Expected text');
   const text = value.replace(/\p{Cc}/gu, '').trim();
@@ -28,7 +28,7 @@ export function boundedText(value: unknown, limit: number, required = false): st
   return text;
 }
 
-/** Kept to the letter. */
+/** Never trimmed. */
 export function boundedPassword(value: unknown): string {
   if (typeof value !== 'string' || !value || value.length > PASSWORD_LIMIT)
     throw new VaultError('invalid', 'Password is outside its allowed bounds');
@@ -37,7 +37,7 @@ export function boundedPassword(value: unknown): string {
 
 export const boundedId = (value: unknown): string => boundedText(value, ID_LIMIT, true);
 
-/** The origin of any https address, as a login is stored and compared. */
+/** The origin of any https address, as stored and compared for logins. */
 export function canonicalHttpsOrigin(value: unknown): string {
   const url = URL.parse(boundedText(value, ADDRESS_LIMIT, true));
   if (!url) throw new VaultError('invalid', 'Credential origin must be a valid HTTPS URL');
@@ -67,7 +67,7 @@ export function isStoredCredential(value: unknown): value is StoredCredential {
 
 export const withoutPassword = ({ password: _, ...login }: StoredCredential): CredentialMetadata => login;
 
-/** Once copies with passwords have served, nothing must find them in memory. */
+/** Clears passwords in copies that are no longer needed, so that memory doesn't contain them. */
 export function wipe(logins: Iterable<{ password: string }>): void {
   for (const login of logins) login.password = '';
 }

@@ -13,7 +13,7 @@ const logins = (text: string) => {
   };
 };
 
-test('the exports of common browsers are read, each with the columns it has', () => {
+test('exports from common browsers are read, whatever their columns', () => {
   const row = ['https://a.example', 'ann', 'pw'];
   expect(logins('\uFEFFname,url,username,password,note\r\nA,https://a.example/login,ann,pw,\r\n')).toEqual({
     source: 'Chrome CSV',
@@ -31,7 +31,7 @@ test('the exports of common browsers are read, each with the columns it has', ()
   });
 });
 
-test('quotes, commas, line breaks and two names for one site come through; what is wrong with a login costs no other', () => {
+test('quotes, commas, and line breaks are read correctly, and invalid rows are skipped', () => {
   const { logins: found, ...counts } = logins(
     [
       'name,url,username,password',
@@ -55,7 +55,7 @@ test('quotes, commas, line breaks and two names for one site come through; what 
   expect(counts).toMatchObject({ total: 9, rejected: 6 });
 });
 
-test('5,000 logins are read at once, and more are refused', () => {
+test('up to 5,000 logins are read, and larger files are rejected', () => {
   const file = (count: number) =>
     `name,url,username,password\n${Array.from({ length: count }, (_, at) => `S,https://s${at}.example,ann,"p${at}"\n`).join('')}`;
   expect(logins(file(5000)).logins.length).toBe(5000);
@@ -70,9 +70,9 @@ test.each([
   ['unsupported', Buffer.from('{"logins":[]}')],
   ['unsupported', Buffer.from('')],
   ['no-valid-rows', Buffer.from('name,url,username,password\nA,http://a.example,ann,pw')],
-])('a file that is no export is refused as %s', (code, file) => expect(readCsvLogins(file)).toBe(code));
+])('a file that is not an export is rejected as %s', (code, file) => expect(readCsvLogins(file)).toBe(code));
 
-test('a file full of quotes does not hold the browser up', () => {
+test('a file full of quotes does not block the browser', () => {
   const started = performance.now();
   for (const piece of ['"', '"a', '"""a\n', 'a""\n', '","']) read(`url,username,password\n${piece.repeat(30_000)}`);
   expect(performance.now() - started).toBeLessThan(whileBusy(1000));

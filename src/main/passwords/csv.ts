@@ -7,7 +7,7 @@ const MAX_ROWS = PASSWORD_VAULT_LIMIT;
 
 export type CsvLogins = { source: string; credentials: StoredCredential[]; total: number; rejected: number };
 
-/** What is wrong with one login costs no other: it is counted as rejected. */
+/** An invalid login doesn't affect the others: it is counted as rejected. */
 export function readCsvLogins(file: Buffer): CsvLogins | CsvErrorCode {
   if (file.length > CSV_MAX_BYTES) return 'too-large';
   if (/^(SQLite format 3|bplist)/.test(file.toString('latin1', 0, 32))) return 'encrypted-store';
@@ -37,7 +37,7 @@ export function readCsvLogins(file: Buffer): CsvLogins | CsvErrorCode {
   };
 }
 
-/** Id and times are made up: the vault gives a login its own when it takes it in. */
+/** The id and times are placeholders: the vault assigns its own on import. */
 function loginFrom(index: number, url = '', username = '', password = '', title = ''): StoredCredential | null {
   const clean = (text: string) => text.replace(/\p{Cc}/gu, '').trim();
   const origin = originOf(url);
@@ -60,7 +60,7 @@ const sourceOf = (columns: string[]) =>
 function textOf(file: Buffer): string | null {
   if (file.includes(0)) return null;
   try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(file); // which also takes off a mark at the start
+    return new TextDecoder('utf-8', { fatal: true }).decode(file); // also strips a byte order mark
   } catch {
     return null;
   }
@@ -70,7 +70,7 @@ const PLAIN = /[^",\r\n]*/y;
 const END = /,|\r\n?|\n|$/y;
 const REST_OF_LINE = /[^\r\n]*(?:\r\n?|\n|$)/y;
 
-/** Null for a line that breaks the format. One row too many is enough to know. */
+/** Null for a malformed line. Stops one row past the limit, which is enough to tell. */
 function rowsOf(text: string): (string[] | null)[] {
   const rows: (string[] | null)[] = [];
   let row: string[] = [];
@@ -90,7 +90,7 @@ function rowsOf(text: string): (string[] | null)[] {
     if (end === ',' && at < text.length) continue;
     if (end === ',') row.push('');
     if (end === null) {
-      at = start; // a quote that was never closed has taken later lines in
+      at = start; // an unclosed quote has swallowed later lines
       take(REST_OF_LINE);
     }
     rows.push(end === null ? null : row);
@@ -99,7 +99,7 @@ function rowsOf(text: string): (string[] | null)[] {
   return rows;
 }
 
-/** A field in quotes, which may hold commas and line ends, and two quotes for one. Null when it never ends. */
+/** A quoted field, which may contain commas, line breaks, and doubled quotes. Null if it is never closed. */
 function quoted(text: string, start: number): string | null {
   for (let quote = text.indexOf('"', start + 1); quote >= 0; quote = text.indexOf('"', quote + 2))
     if (text[quote + 1] !== '"') return text.slice(start, quote + 1);

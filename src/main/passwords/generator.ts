@@ -11,7 +11,7 @@ const DEFAULT_POLICY: PasswordGenerationPolicy = {
   symbols: true,
 };
 
-/** Letters and digits that look like no other. */
+/** Letters and digits that can't be confused. */
 const LOWER = 'abcdefghijkmnopqrstuvwxyz';
 const UPPER = 'ABCDEFGHJKLMNPQRSTUVWXYZ';
 const DIGITS = '23456789';
@@ -32,7 +32,7 @@ export function generateStrongPassword({ length, uppercase, numbers, symbols } =
   return characters.join('');
 }
 
-/** How strong passwords are to look, for each account. The file holds no secret, so it works without a keyring too. */
+/** Each account's settings for generated passwords. The file contains no secrets, so it works without a keyring too. */
 export class GenerationPolicies {
   readonly #file: string;
 

@@ -8,7 +8,7 @@ const HELD_MS = 5 * 60_000;
 export class Held<Lot extends { access: VaultAccess; credentials: { password: string }[] }> {
   readonly #lots = new Map<string, { lot: Lot; timer: NodeJS.Timeout }>();
 
-  /** Keeps logins for the window and answers their id. They replace what the window had here. */
+  /** Holds logins for the window and returns their id. Replaces any the window already held here. */
   keep(lot: Lot): string {
     this.dropOf(lot.access.context);
     const id = randomUUID();
@@ -16,13 +16,13 @@ export class Held<Lot extends { access: VaultAccess; credentials: { password: st
     return id;
   }
 
-  /** Null for logins that are gone, and for those of another window. */
+  /** Null if the logins are gone or belong to another window. */
   find(id: unknown, { context }: VaultAccess): Lot | null {
     const lot = this.#lots.get(String(id))?.lot;
     return lot?.access.context === context && lot.access.holds() ? lot : null;
   }
 
-  /** Hands over the kept logins and forgets them. The caller wipes them afterwards. */
+  /** Returns the held logins and forgets them. The caller must wipe them afterwards. */
   take(id: unknown, access: VaultAccess): Lot | null {
     const lot = this.find(id, access);
     if (lot) this.#forget(String(id));

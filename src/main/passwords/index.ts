@@ -61,7 +61,7 @@ export const passwords: Capability = {
   },
 };
 
-/** Logins that hold every word of the query somewhere, and are among the ids where there are any. */
+/** Logins that contain every word of the query. If `ids` are given, only those are searched. */
 function search(logins: readonly CredentialMetadata[], query: unknown, ids: unknown): readonly CredentialMetadata[] {
   const words = typeof query === 'string' ? query.toLowerCase().split(/\s+/).filter(Boolean) : [];
   const wanted = Array.isArray(ids) ? new Set(ids) : null;
@@ -72,7 +72,7 @@ function search(logins: readonly CredentialMetadata[], query: unknown, ids: unkn
   });
 }
 
-/** Answers a password, which the panel shows for a while. Refuses when the login has changed while the user read the question. */
+/** Returns a password, which the panel shows for a while. Refuses if the login changed while the user was reading the prompt. */
 async function reveal(
   access: VaultAccess,
   sent: { id?: unknown; origin?: unknown },

@@ -19,7 +19,7 @@ const changed = (change: (envelope: any) => void) => {
   return Buffer.from(JSON.stringify(envelope));
 };
 
-test('a file opens with its passphrase alone, and is another one each time', async () => {
+test('a file opens only with its passphrase, and is encrypted differently each time', async () => {
   expect(await openPortable(sealed, PASSPHRASE)).toEqual([login]);
   expect(await openPortable(sealed, 'another sentence')).toBe('decrypt-failed');
   expect(((await sealPortable([login], PASSPHRASE)) as Buffer).equals(sealed)).toBe(false);
@@ -33,14 +33,14 @@ test('a file opens with its passphrase alone, and is another one each time', asy
 test.each<[string, string, (envelope: any) => void]>([
   ['a later version', 'unsupported', (file) => (file.version = 2)],
   ['another format', 'invalid-format', (file) => (file.format = 'x')],
-  ['a key that is guessed quickly', 'invalid-format', (file) => (file.kdf.iterations = 309_999)],
-  ['a key that takes for ever', 'invalid-format', (file) => (file.kdf.iterations = 1_000_001)],
-  ['a salt without its end', 'invalid-format', (file) => (file.kdf.salt = file.kdf.salt.replace(/=+$/, ''))],
-  ['a changed text', 'decrypt-failed', (file) => (file.ciphertext = `AAAA${file.ciphertext.slice(4)}`)],
+  ['too few key iterations', 'invalid-format', (file) => (file.kdf.iterations = 309_999)],
+  ['too many key iterations', 'invalid-format', (file) => (file.kdf.iterations = 1_000_001)],
+  ['a salt without padding', 'invalid-format', (file) => (file.kdf.salt = file.kdf.salt.replace(/=+$/, ''))],
+  ['modified ciphertext', 'decrypt-failed', (file) => (file.ciphertext = `AAAA${file.ciphertext.slice(4)}`)],
 ])('%s is refused', async (_, code, change) => expect(await openPortable(changed(change), PASSPHRASE)).toBe(code));
 
 test.each([
   ['nothing', 'invalid-format', Buffer.alloc(0)],
-  ['no JSON', 'invalid-format', Buffer.from('PK')],
-  ['too much', 'too-large', Buffer.alloc(32 * 1024 * 1024 + 1)],
-])('a file with %s in it is refused', async (_, code, file) => expect(await openPortable(file, 'short')).toBe(code));
+  ['something other than JSON', 'invalid-format', Buffer.from('PK')],
+  ['too much data', 'too-large', Buffer.alloc(32 * 1024 * 1024 + 1)],
+])('a file containing %s is refused', async (_, code, file) => expect(await openPortable(file, 'short')).toBe(code));

@@ -11,7 +11,7 @@ const ITERATIONS = 600_000;
 const FORMAT = 'quib-password-vault';
 const AAD = Buffer.from(`${FORMAT}/1`);
 
-/** Bytes as base64, in the one way of writing them: decoding and encoding again gives the same text. */
+/** Canonical base64: decoding and re-encoding must give the same text. */
 const bytes = (length: number) =>
   z
     .string()
@@ -30,7 +30,7 @@ const Envelope = z.object({
   cipher: z.object({ name: z.literal('aes-256-gcm'), iv: bytes(12), tag: bytes(16) }),
   ciphertext: z.string().max(PORTABLE_VAULT_MAX_BYTES * 2),
 });
-/** Each login is judged by itself where it is taken in, so that one that breaks a rule costs no other. */
+/** Logins are validated one by one on import, so that an invalid one doesn't affect the others. */
 const Payload = z.object({ version: z.literal(1), credentials: z.array(z.looseObject({})).max(PASSWORD_VAULT_LIMIT) });
 
 export async function sealPortable(

@@ -16,7 +16,7 @@ type Review = {
   access: VaultAccess;
   credentials: StoredCredential[];
   counts: ImportCounts;
-  /** The fingerprint of the vault against which the counts were made. */
+  /** The fingerprint of the vault for which the counts were computed. */
   fingerprint: string;
 };
 type Undo = { access: VaultAccess; credentials: StoredCredential[]; fingerprint: string };
@@ -162,7 +162,7 @@ const CSV = {
   outcome: 'Now delete the file: anyone who finds it can read them.',
 };
 
-/** What was reviewed is used up, whatever comes of it. */
+/** A review can be used only once, whatever the outcome. */
 async function commit({ access, credentials, counts, fingerprint }: Review, words: typeof CSV) {
   const { vault, context } = access;
   let before: StoredCredential[] = [];

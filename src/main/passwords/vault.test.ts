@@ -29,7 +29,7 @@ const candidate = (more: Partial<StoredCredential> = {}): StoredCredential => ({
 });
 const names = () => vault.list().map(({ username }) => username);
 
-test('a login is kept with the canonical origin of its site, cleaned texts and the password to the letter', () => {
+test('a login is saved with a normalized origin, cleaned text, and the exact password', () => {
   const saved = vault.save(
     login({ origin: ' https://SITE.example:443/login?next=1#top ', username: '  ann\u0007 ', password: ' se\tcret ' }),
   );
@@ -42,18 +42,18 @@ test('a login is kept with the canonical origin of its site, cleaned texts and t
 
 test.each([
   ['http', { origin: 'http://site.example' }],
-  ['a name in the address', { origin: 'https://ann@site.example' }],
-  ['no address', { origin: 'site.example' }],
+  ['a username in the address', { origin: 'https://ann@site.example' }],
+  ['an invalid address', { origin: 'site.example' }],
   ['no password', { password: '' }],
-  ['a long password', { password: 'x'.repeat(4097) }],
-  ['a long name', { username: 'x'.repeat(321) }],
-  ['an id that is not stored', { id: 'gone' }],
-])('%s is refused, and nothing is written', (_, fields) => {
+  ['a password that is too long', { password: 'x'.repeat(4097) }],
+  ['a username that is too long', { username: 'x'.repeat(321) }],
+  ['an unknown ID', { id: 'gone' }],
+])('%s is refused, and nothing is saved', (_, fields) => {
   expect(() => vault.save(login(fields))).toThrow(expect.objectContaining({ code: 'invalid' }));
   expect(readdirSync(folder)).not.toContain(file.split('/').at(-1));
 });
 
-test('a change keeps id and creation and comes first; a clock that runs backwards leaves a readable vault', () => {
+test('an updated login keeps its ID and creation time and moves to the top', () => {
   const { id } = vault.save(login());
   vault.save(login({ username: 'bob' }));
   now = 10;
@@ -65,7 +65,7 @@ test('a change keeps id and creation and comes first; a clock that runs backward
   expect([vault.delete(` ${id} `), vault.delete(id), names()]).toEqual([true, false, ['bob']]);
 });
 
-test('without a keyring, and with a file that cannot be read, every use fails and the file stays as it is', () => {
+test('without a keyring or with an unreadable file, every operation fails and the file stays unchanged', () => {
   vault.save(login());
   const whole = readFileSync(file);
   const uses = [() => vault.list(), () => vault.save(login()), () => vault.delete('x'), () => vault.import([])];
@@ -94,7 +94,7 @@ test('without a keyring, and with a file that cannot be read, every use fails an
   expect(readdirSync(folder).join()).toContain(`${file.split('/').at(-1)}.damaged-`);
 });
 
-test('an import adds, updates in place and counts the rest, just as its preview says', () => {
+test('an import adds, updates, and skips exactly what its preview shows', () => {
   const { id } = vault.save(login());
   now = 2000;
   const candidates = [
@@ -113,7 +113,7 @@ test('an import adds, updates in place and counts the rest, just as its preview 
   expect(vault.import(candidates)).toMatchObject({ added: 0, updated: 0 });
 });
 
-test('a full vault takes changes and nothing new, in number as in size', () => {
+test('a full vault accepts changes but no new logins, by count and by size', () => {
   const many = Array.from({ length: 4998 }, (_, index) => candidate({ username: `user ${index}` }));
   vault.import(many);
   const more = Array.from({ length: 5 }, (_, index) => candidate({ username: `more ${index}` }));
@@ -123,7 +123,7 @@ test('a full vault takes changes and nothing new, in number as in size', () => {
   const [first] = vault.list();
   expect(vault.save(login({ id: first!.id, username: 'changed' })).username).toBe('changed');
 
-  // Nor is what would grow past the size that is read again.
+  // Nor is anything that would exceed the size limit for reading.
   const [whole, { encrypt }] = [readFileSync(file), secrets];
   secrets.encrypt = () => Buffer.alloc(16 * 1024 * 1024 + 1);
   expect(() => vault.save(login({ id: first!.id }))).toThrow(expect.objectContaining({ code: 'full' }));

@@ -21,7 +21,7 @@ import {
   withoutPassword,
 } from './credential.ts';
 
-/** The longest file. A longer one is not read, and so never written. */
+/** The maximum file size. A larger file can't be read, so none is written. */
 const MAX_BYTES = 16 * 1024 * 1024;
 
 export class PasswordVault {
@@ -44,10 +44,7 @@ export class PasswordVault {
     this.#createId = createId;
   }
 
-  /**
-   * All logins without their passwords, the one saved last first. Kept in memory as long as the file is the same, since it is asked for
-   * often.
-   */
+  /** All logins without their passwords, most recently saved first. Requested often, so cached until the file changes. */
   list(): readonly CredentialMetadata[] {
     this.#requireKeyring();
     const mark = this.#mark();
@@ -55,12 +52,12 @@ export class PasswordVault {
     return this.#listed.logins;
   }
 
-  /** All logins with their passwords: for the main process alone, which wipes them after use. */
+  /** All logins with their passwords. Only for the main process, which wipes them after use. */
   snapshot(): StoredCredential[] {
     return this.#read();
   }
 
-  /** Saves a login. With an id it changes that one, which keeps its password when no new one is given. Without an id it always adds one. */
+  /** Saves a login. With an id, updates that login, keeping its password unless a new one is given. Without an id, always adds one. */
   save(login: {
     id?: unknown;
     origin?: unknown;
@@ -86,7 +83,7 @@ export class PasswordVault {
     return withoutPassword(saved);
   }
 
-  /** False when there is no such login. */
+  /** False if there is no such login. */
   delete(id: unknown): boolean {
     const wanted = boundedId(id);
     const stored = this.#read();
@@ -96,7 +93,7 @@ export class PasswordVault {
     return true;
   }
 
-  /** The password of a login. Null when there is no such login, or when it belongs to another site. */
+  /** The password of a login. Null if there is no such login or it belongs to another site. */
   secret(id: unknown, expectedOrigin: unknown): string | null {
     const wanted = boundedId(id);
     const origin = canonicalHttpsOrigin(expectedOrigin);
@@ -108,7 +105,7 @@ export class PasswordVault {
     return { add: added, update: updated, duplicate: duplicates, rejected };
   }
 
-  /** Logins of the same site and name are updated, others added at the end. */
+  /** Updates logins with the same site and username, and appends the others. */
   import(candidates: readonly unknown[]): ImportedCounts {
     const logins = this.#read();
     const counts = this.#merge(logins, candidates);
@@ -116,7 +113,7 @@ export class PasswordVault {
     return counts;
   }
 
-  /** Differs after every change, so that an import and its undo meet the vault that they were made for. */
+  /** Changes with every edit, so that an import and its undo only apply to the vault they were made for. */
   fingerprint(): string {
     return createHash('sha256').update(JSON.stringify(this.#read())).digest('base64');
   }
@@ -128,8 +125,8 @@ export class PasswordVault {
   }
 
   /**
-   * Begins an empty vault when the file cannot be read, as after the keyring has lost its key. The old file stays beside the new one, under
-   * another name.
+   * Starts an empty vault when the file can't be read, for example because the keyring lost its key. The old file is kept under another
+   * name.
    */
   startOver(): void {
     try {
@@ -169,12 +166,12 @@ export class PasswordVault {
     return counts;
   }
 
-  /** The time of a change: always later than the last one, also when the clock stands still or was set back. */
+  /** The time of a change: always later than the previous one, even if the clock was set back. */
   readonly #later = ({ updatedAt }: StoredCredential): number => Math.max(this.#now(), updatedAt + 1);
 
   #read(): StoredCredential[] {
     this.#requireKeyring();
-    const isKnown = this.#listed?.mark === this.#mark(); // the same file was read without a fault before
+    const isKnown = this.#listed?.mark === this.#mark(); // this same file was read successfully before
     const found = readBytes(this.#file, (sealed) => {
       if (sealed.length > MAX_BYTES) return null;
       const { version, credentials } = JSON.parse(this.#secrets.decrypt(sealed));

@@ -39,13 +39,13 @@ export const performance: Capability = {
   },
 };
 
-/** Sends the last reports as the program ends, while its pages are still there. */
+/** Sends the final reports on quit, while the pages still exist. */
 export function tellLast(shell: Shell): void {
   for (const page of ownApps(shell)) tellOfPage(shell, page, lastSnapshot(page));
   tellOfUs(shell, 'app-quit');
 }
 
-/** A background task of a web app that keeps the processor busy. */
+/** Reports a web app's background task that keeps the processor busy. */
 export function tellOfTask(shell: Shell, { origin, ...figures }: TaskLoad): void {
   if (figures.cpuPressure < BUSY_TASK) return;
   const to = /^https?:/.test(origin) ? origin : shell.settings.serviceOrigin;
@@ -53,7 +53,7 @@ export function tellOfTask(shell: Shell, { origin, ...figures }: TaskLoad): void
   void postSnapshot(shell, shell.platform.sessions.default, snapshot, to);
 }
 
-/** Pages out of sight annoy nobody; what made them stand still is told once they are seen again. */
+/** Skips hidden pages, where nobody notices a hang. They report what caused it once visible again. */
 function askPages(shell: Shell): void {
   for (const page of ownApps(shell)) if (page.shown && !page.loading) tellOfPage(shell, page, slowSnapshot(page));
 }
@@ -68,7 +68,7 @@ function tellOfPage(shell: Shell, page: Contents, asked: Promise<PageSnapshot | 
     const started = { startupMs: startup.totalMs, startupLongTasks: startup.longTaskCount };
     void postSnapshot(shell, page.session, { ...figures, ...started }, new URL(figures.url).origin);
   };
-  asked.then(tell, () => {}); // the page went elsewhere and has no answer
+  asked.then(tell, () => {}); // the page navigated away and can't answer
 }
 
 function tellOfUs(shell: Shell, trigger: string): void {
@@ -77,7 +77,7 @@ function tellOfUs(shell: Shell, trigger: string): void {
   void postSnapshot(shell, platform.sessions.default, snapshot, settings.serviceOrigin);
 }
 
-/** Reports a page that hangs, once for each time that it does. */
+/** Reports a hanging page, once per hang. */
 function watchForHangs(shell: Shell, guest: Contents): void {
   let isReported = false;
   const report = (trigger: string) => {

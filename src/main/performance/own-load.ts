@@ -2,7 +2,7 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 
 const HEARTBEAT_MS = 200;
-/** A timer that is this late was held up by the machine's sleep. */
+/** A timer this late was delayed by the machine sleeping. */
 const SUSPEND_GAP_MS = 10_000;
 
 export class OwnLoad {
@@ -16,7 +16,7 @@ export class OwnLoad {
     this.#delays.enable();
   }
 
-  /** How busy this process was since the last reading. */
+  /** How busy this process has been since the last call. */
   read() {
     const { heapUsed, heapTotal } = process.memoryUsage();
     const { user, system } = process.cpuUsage();

@@ -6,7 +6,7 @@ import { startMain } from '../shell/testing/main.ts';
 vi.mock('../base/http.ts');
 afterEach(() => vi.mocked(postJson).mockReset());
 
-test('a page of ours that hangs is told of once, with its own account and without secrets; others only stand in the log', async () => {
+test('a hung page of our service is reported once, without secrets, and others are only logged', async () => {
   await using main = startMain();
   const window = await main.open();
   const { cookies } = main.platform.sessions.default;

@@ -23,7 +23,7 @@ const MEMBERS = [
   'startupLongTasks',
   'version',
 ] as const;
-/** A measurement; values that are left out are sent as null. */
+/** A measurement. Omitted values are sent as null. */
 export type PerfSnapshot = { trigger: string; source: string } & Partial<
   Record<(typeof MEMBERS)[number], string | number | null>
 >;
@@ -31,7 +31,7 @@ export type PerfSnapshot = { trigger: string; source: string } & Partial<
 const POST_TIMEOUT_MS = 3000;
 const BUSY = 0.5;
 
-/** `session`: the session of the page, or of the person who uses the program. */
+/** `session`: the session of the page, or of the browser's user. */
 export async function postSnapshot(
   { settings }: Shell,
   { cookies }: Session,
@@ -53,7 +53,7 @@ export async function postSnapshot(
   note('warn', `${source} cpu:${Math.round(share * 100)}% lag:${eventLoopLagMs ?? 0}ms`);
 }
 
-/** For reports to us, which bring the newest lines of the log. */
+/** Adds a line to the log that is attached to reports to us. */
 export function note(level: 'info' | 'warn', message: string): void {
   recordRingEntry({ level, message: `[perf] ${message}`, timestamp: Date.now(), tag: 'perf-orchestrator' });
 }

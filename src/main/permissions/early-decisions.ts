@@ -17,7 +17,7 @@ export const earlyDecisions = perShell((shell) => new EarlyDecisions(sitePermiss
 
 class EarlyDecisions {
   readonly #decisions: SitePermissions;
-  /** What was laid: by the session that has the pages, and then by the site. */
+  /** The scripts laid so far, by session and then by site. */
   readonly #laid = new Map<Session, { accountId: string; sites: Map<string, Laid> }>();
 
   constructor(decisions: SitePermissions) {
@@ -25,7 +25,7 @@ class EarlyDecisions {
   }
 
   follow({ accountId, kind, session, ends }: Identity): void {
-    if (kind === 'private') return; // private pages never send notices, and hear that a moment later
+    if (kind === 'private') return; // private pages never show notifications, and learn that a moment later
     this.#laid.set(session, { accountId, sites: new Map() });
     ends.defer(() => {
       for (const { end } of this.#laid.get(session)?.sites.values() ?? []) end();

@@ -23,7 +23,7 @@ export const permissions: Capability = {
   },
 };
 
-/** What the user decided about a site for the window's identity. */
+/** The user's decision about a site, for the window's identity. */
 export const siteDecision = (context: ShellWindowContext, origin: string, kind: TrackedPermission): SitePermState =>
   origin ? sitePermissions.of(context.shell).get(origin, kind, context.identity.accountId) : 'ask';
 
@@ -34,7 +34,7 @@ export const decideForSite = (
   state: SitePermState,
 ) => sitePermissions.of(context.shell).set(origin, kind, state, context.identity.accountId);
 
-/** What an account decided about a site, for what goes on without a window. */
+/** An account's decision about a site, for code that runs without a window. */
 export const accountDecision = (shell: Shell, accountId: string, origin: string, kind: TrackedPermission) =>
   sitePermissions.of(shell).get(origin, kind, accountId);
 
@@ -42,11 +42,11 @@ export const onSiteDecisions = (shell: Shell, changed: (accountId: string) => vo
   sitePermissions.of(shell).onChanged(changed);
 };
 
-/** What a permission comes to without a question. */
+/** The state of a permission, without prompting. */
 export const permissionState = (context: ShellWindowContext, permission: string, url: string): SitePermState =>
   prompts.of(context.shell).permissionState(context, permission, url);
 
-/** For requests that do not come from the engine, such as a page's wish to send notices. */
+/** For requests that don't come from the engine, such as a page asking to show notifications. */
 export const askPermission = (
   context: ShellWindowContext,
   page: Contents,

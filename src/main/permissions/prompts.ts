@@ -32,7 +32,9 @@ const SENSITIVE_PERMS = [
   'clipboard-read',
   'local-network',
 ];
-/** After so many refusals a page is no longer asked for: it could bring in frames of ever new sites, each with a question of its own. */
+/**
+ * After this many refusals, a page's requests are denied without a prompt: it could keep embedding frames of new sites, each with its own.
+ */
 const MOST_REFUSALS = 3;
 const THIS_TAB: MediaSource = { id: 'this-tab', name: 'This tab', kind: 'tab' };
 
@@ -41,7 +43,7 @@ export const prompts = perShell((shell) => new Prompts(shell));
 class Prompts {
   readonly #shell: Shell;
   readonly #trusted = new TrustedCertificates();
-  /** Hosts whose certificates the user has trusted in this run. The engine asks no more about them. */
+  /** Hosts whose certificates the user has trusted in this run. The engine no longer asks about them. */
   readonly #unverified = new WeakMap<Session, Set<string>>();
   readonly #mains = new WeakMap<Session, Session>();
   readonly #permissions: Questions<boolean>;
@@ -81,7 +83,7 @@ class Prompts {
     });
   }
 
-  /** Also for requests that do not come from the engine, such as a page's wish to send notices. */
+  /** Also for requests that don't come from the engine, such as a page asking to show notifications. */
   async askPermission(
     owner: ShellWindowContext,
     guest: Contents,
@@ -94,12 +96,12 @@ class Prompts {
     return this.#permissions.ask(owner, guest, { permission, origin: requestingUrl }, subject).answer;
   }
 
-  /** The decision about a permission as it stands, without asking the user. */
+  /** The current decision about a permission, without prompting. */
   permissionState(owner: ShellWindowContext, permission: string, requestingUrl: string): SitePermState {
     return this.#decide(owner, permission, originOf(requestingUrl), permission === 'display-capture');
   }
 
-  /** Without `keep` the site may ask again later. */
+  /** Without `keep`, the site may ask again later. */
   answerPermission(context: ShellWindowContext, id: unknown, allow: boolean, keep: boolean): boolean {
     const question = this.#permissions.get(id);
     if (question?.owner !== context) return false;
@@ -165,13 +167,13 @@ class Prompts {
     if (hosts) send('vantle:unverified-hosts', [...hosts]);
   }
 
-  /** The reloaded chrome page has forgotten what it was told and asked. */
+  /** A reloaded chrome page has lost its prompts and what it was told. */
   showAgain(context: ShellWindowContext): void {
     this.#tellUnverified(context);
     for (const kind of [this.#permissions, this.#certificates, this.#screens]) kind.showAgain(context);
   }
 
-  /** `main` is the storage of the account that the session is a second one for. */
+  /** `main` is the account's main session, if `session` is its second storage. */
   attach(session: Session, main = session): void {
     if (main !== session) this.#mains.set(session, main);
     session.onPermissionRequest((request) => this.#requested(session, request));
@@ -189,7 +191,7 @@ class Prompts {
     this.#trusted.release(session);
   }
 
-  /** The window that answers for a page, if it belongs to the identity that this session is for. */
+  /** The window that contains the page, if it belongs to this session's identity. */
   #ownerOf(page: Contents, session: Session): ShellWindowContext | null {
     const context = page.window && !page.destroyed ? this.#shell.contextOf(page.window as Window) : null;
     return context?.contentSession === this.#mainOf(session) ? context : null;
@@ -224,7 +226,7 @@ class Prompts {
     const stored =
       kind && origin ? sitePermissions.of(this.#shell).get(origin, kind, context.identity.accountId) : 'ask';
     if (stored !== 'ask') return stored;
-    return screen || !SENSITIVE_PERMS.includes(permission) ? 'allow' : 'ask'; // the screen picker asks by itself
+    return screen || !SENSITIVE_PERMS.includes(permission) ? 'allow' : 'ask'; // the screen picker is itself a prompt
   }
 
   async #shareScreen(session: Session, { contents, origin, video }: DisplayMediaRequest): Promise<DisplayMediaAnswer> {
@@ -263,7 +265,7 @@ class Prompts {
     return this.#certificates.ask(owner, contents, message, `${host} ${fingerprint}`).answer;
   }
 
-  /** The folder with the permissions that hold for the window. */
+  /** The folder with the permissions that apply to the window. */
   #folderOf({ identity }: ShellWindowContext): string {
     return this.#shell.dataRoot(identity.accountId);
   }

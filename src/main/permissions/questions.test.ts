@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { Emitter } from '../../platform/index.ts';
 import { Questions } from './questions.ts';
 
-/** Questions with a list of what a window shows, in the order in which it was told. */
+/** A question queue and a log of what its windows show, in order. */
 function setUp() {
   const news: string[] = [];
   const questions = new Questions({
@@ -19,7 +19,7 @@ function setUp() {
   return { questions, page, ask, take };
 }
 
-test('one at a time, and only for a page in sight; who switches tabs meets the one of the other', async () => {
+test('one prompt is shown at a time, and only for the visible page', async () => {
   const { questions, page, ask, take } = setUp();
   const [front, behind] = [page(), page(false)];
   ask(behind, 'behind');
@@ -37,7 +37,7 @@ test('one at a time, and only for a page in sight; who switches tabs meets the o
   expect([await first.answer, await second.answer]).toEqual([true, false]);
 });
 
-test('one answer settles all that ask the same, and three refusals all that a page asks until it goes elsewhere', async () => {
+test('one answer settles identical requests, and three refusals block a page until it navigates', async () => {
   const { questions, page, ask, take } = setUp();
   const guest = page();
   const same = Array.from({ length: 100 }, () => ask(guest, 'notes', 'a.test notifications'));

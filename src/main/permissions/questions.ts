@@ -10,7 +10,7 @@ export type Question<Answer> = {
   readonly owner: ShellWindowContext;
   readonly guest: Contents;
   readonly message: Record<string, unknown>;
-  /** Questions of one identity that say the same have one answer. */
+  /** Questions of one identity with the same subject share an answer. */
   readonly subject: string;
   readonly answer: Promise<Answer>;
 };
@@ -21,15 +21,15 @@ type Options<Answer> = {
   refusal: Answer;
   show(question: Shown): void;
   hide(question: Shown): void;
-  /** What the question waits for; null when it may be shown at once. */
+  /** What the question must wait for; null if it can be shown now. */
   wait?(): Promise<void> | null;
-  /** After so many refusals a page can ask nothing more until it has gone elsewhere. */
+  /** After this many refusals, a page can't ask again until it navigates. */
   mostRefusals?: number;
 };
 
 export class Questions<Answer> {
   readonly #waiting = new Map<number, Waiting<Answer>>();
-  /** The question that each window shows now. */
+  /** The question currently shown in each window. */
   readonly #shown = new Map<ShellWindowContext, Waiting<Answer>>();
   readonly #refusals = new WeakMap<Contents, number>();
   readonly #options: Options<Answer>;
@@ -73,7 +73,7 @@ export class Questions<Answer> {
     return this.#waiting.get(id as number) ?? null;
   }
 
-  /** Gives the user's answer to all questions that ask the same. */
+  /** Applies the user's answer to all identical questions. */
   answer({ guest, owner, subject, id }: Question<Answer>, answer: Answer): void {
     const isSame = (other: Question<Answer>) =>
       other.id === id ||
@@ -89,7 +89,7 @@ export class Questions<Answer> {
     this.#settle([...this.#waiting.values()].filter(test), this.#options.refusal);
   }
 
-  /** Takes all questions out before any other is shown, so that none of them appears for a moment. */
+  /** Removes all of these questions before showing the next, so that none of them flashes up. */
   #settle(questions: Waiting<Answer>[], answer: Answer): void {
     for (const question of questions) {
       this.#waiting.delete(question.id);
@@ -99,7 +99,7 @@ export class Questions<Answer> {
     for (const owner of new Set(questions.map((question) => question.owner))) this.#update(owner);
   }
 
-  /** Shows the question once more, when it says more now or the chrome page was reloaded. */
+  /** Shows the question again after its text changed or the chrome page reloaded. */
   showAgain(owner: ShellWindowContext): void {
     const question = this.#shown.get(owner);
     if (question) this.#options.show(question);

@@ -3,7 +3,7 @@ import type { Dialogs, ServerLogin, ServerLoginRequest } from '../../platform/in
 import { shortSiteName } from '../../shared/site-name.ts';
 import { isThisMachine } from '../../shared/web-address.ts';
 
-/** A server may name its place as it likes; nobody reads more than this, and it must not push the buttons out of sight. */
+/** Servers can choose any realm name. Nobody reads more than this, and a longer one would push the buttons out of view. */
 const LONGEST_NAME = 120;
 
 export async function askForServerLogin(

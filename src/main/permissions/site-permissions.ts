@@ -24,7 +24,7 @@ type Stored = Map<string, Map<TrackedPermission, 'allow' | 'block'>>;
 
 export const sitePermissions = perShell(({ userData, settings }) => new SitePermissions(userData, settings));
 
-/** All by the id of an account: an identity's `accountId`, since a private window goes by what its account decided and adds nothing. */
+/** Keyed by account id (an identity's `accountId`): private windows use their account's decisions and add none. */
 export class SitePermissions {
   readonly #userData: string;
   readonly #settings: Settings;
@@ -36,7 +36,7 @@ export class SitePermissions {
     this.#settings = settings;
   }
 
-  /** Hears of each account in which something was decided or forgotten. */
+  /** Called with the id of each account whose decisions change. */
   onChanged(listener: (accountId: string) => void): void {
     this.#listeners.push(listener);
   }
@@ -57,7 +57,7 @@ export class SitePermissions {
     this.#save(accountId);
   }
 
-  /** Forgets one site's decisions, or all. */
+  /** Forgets the decisions about one site, or all. */
   reset(origin: string, accountId: string): void {
     if (origin) this.#load(accountId).delete(origin);
     else this.#load(accountId).clear();
@@ -94,7 +94,7 @@ export class SitePermissions {
   }
 }
 
-/** The kind under which a decision about this permission is kept, or null for one that is never kept. */
+/** The kind under which decisions about this permission are stored, or null if they never are. */
 export function normalizePerm(name: unknown): TrackedPermission | null {
   const kind = name === 'midiSysex' ? 'midi' : name;
   return TRACKED_PERMS.find((perm) => perm === kind) ?? null;

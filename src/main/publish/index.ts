@@ -29,7 +29,7 @@ const pagesOf = perShell(
     }),
 );
 
-/** The pages of providers, for apps to which the user has given that right. */
+/** The providers' pages, for apps that the user has given this permission. */
 async function allowed(shell: Shell, caller: Caller): Promise<ProviderPages> {
   await requestRights(shell, caller, { publish: true });
   return pagesOf.of(shell);
@@ -57,7 +57,7 @@ const calls: AppCalls = {
 export const publish: Capability = {
   name: 'publishing',
   calls,
-  /** The user's sign-ins at providers are the first account's, though they are kept apart from its pages. */
+  /** The sign-ins at providers belong to the first account, although they are stored separately from its pages. */
   async releaseProfile({ id }, { platform }) {
     if (id === DEFAULT_LOCAL_ID) await platform.sessions.of(PUBLISH_PARTITION).forget();
   },

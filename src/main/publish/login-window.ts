@@ -2,13 +2,13 @@
 import type { Contents, Platform, Session, Window } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
 
-/** Where the code host leads to after the sign-in. Nobody has to listen at that address. */
+/** Where the code host redirects after sign-in. Nothing needs to listen there. */
 const CALLBACK = '*://127.0.0.1*/github/callback*';
-/** How long the window stays open after the sign-in, so that its last page can say that it has worked. */
+/** How long the window stays open after sign-in, so that its last page can confirm success. */
 const CLOSE_MS = 1200;
 const ABORTED = -3;
 
-/** Resolves when the sign-in page has loaded. The app finds out elsewhere whether somebody has signed in. */
+/** Resolves when the sign-in page has loaded. The app finds out in other ways whether the user has signed in. */
 export async function openLoginWindow(
   { platform, settings }: { platform: Platform; settings: Settings },
   session: Session,
@@ -21,7 +21,7 @@ export async function openLoginWindow(
   if (url.protocol !== 'https:' || url.host !== host)
     throw new Error(`github:open-login-window: refusing non-${host} URL ${url.host}`);
 
-  // A quick page may have loaded before its window is known here, so every new page is followed from the start.
+  // A fast page may finish loading before `openPage` returns, so every new page is tracked from the start.
   const loads = new Map<Contents, Promise<void>>();
   const stop = platform.contents.on('created', (page) => {
     if (page.session === session && page.kind === 'guest') loads.set(page, firstLoad(page));
@@ -52,7 +52,7 @@ export async function openLoginWindow(
 
 function firstLoad(page: Contents): Promise<void> {
   const { promise, resolve, reject } = Promise.withResolvers<void>();
-  promise.catch(() => {}); // a load that failed may have nobody who waits for it
+  promise.catch(() => {}); // avoids an unhandled rejection if nobody awaits the load
   page.once('finished-load', resolve);
   page.on('failed-load', ({ mainFrame, code, description }) => {
     if (mainFrame && code !== ABORTED) reject(new Error(`github:open-login-window: ${description}`));

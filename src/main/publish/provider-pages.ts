@@ -9,33 +9,30 @@ import { messageOf, runSteps, waitForValue } from './steps.ts';
 
 export const PUBLISH_PARTITION = 'persist:publish';
 const BLANK = 'about:blank';
-/** The engine's number for a load that another one has overtaken. */
+/** The engine's error code for a load that was superseded by another. */
 const ABORTED = -3;
-/** So much of the app's page, in width and in height, must show the provider's page: people overlook anything smaller. */
+/** The fraction of the app's page, in width and height, that must show the provider's page. People overlook anything smaller. */
 const LEAST_IN_SIGHT = 0.2;
-/**
- * For so long the app's calls wait for its own menu or dialog to go from above the provider's page, and for that to be drawn in the place
- * that it has.
- */
+/** How long calls wait for the app's own menu or dialog to close and for the provider's page to be drawn in its place again. */
 const COVERED_MS = 5000;
 const LOOK_MS = 100;
 
 type Parts = {
   contents: ContentsRegistry;
   session: Session;
-  /** Answers for what the page asks and opens. */
+  /** Handles the page's requests and popups. */
   attach(page: Contents, below: Contents): void;
-  /** What the page does next counts as wished by the user, who has told the app to go ahead. */
+  /** Treats the page's next action as a user gesture, since the user told the app to go ahead. */
   allow(page: Contents): void;
 };
-/** The page that asks, and the site of the document in it that does. */
+/** The page that makes the request, and the origin of its document. */
 export type ViewOwner = Pick<PageCaller, 'page' | 'origin'>;
 type View = PageOver & { owner: ViewOwner; place: ViewPlace; isSeen: boolean };
 export type ViewNews = { id: number; event: 'dom-ready' | 'did-fail-load' | 'close'; reason?: string };
 
 export class ProviderPages {
   readonly #parts: Parts;
-  /** The pages of providers that are open, by their numbers. */
+  /** The open provider pages, by id. */
   readonly #views = new Map<number, View>();
 
   constructor(parts: Parts) {
@@ -80,7 +77,7 @@ export class ProviderPages {
       view.place = place;
       look(view);
     }
-    if (url !== undefined) void view.contents.load(webAddress(url)).catch(() => {}); // the page has gone
+    if (url !== undefined) void view.contents.load(webAddress(url)).catch(() => {}); // the page is gone
   }
 
   close(owner: ViewOwner, id: number): void {
@@ -136,22 +133,20 @@ export class ProviderPages {
     return view.contents;
   }
 
-  /** Only the page over which it lies may move and lead it. */
+  /** Only the page underneath may move and navigate it. */
   #viewOf(owner: ViewOwner, id: number): View | null {
     const view = this.#views.get(id);
     return view && isOf(view, owner) ? view : null;
   }
 }
 
-const UNSEEN = 'nobody can see the provider’s page';
+const UNSEEN = 'the provider’s page is not visible';
 const isOf = ({ owner }: View, { page, origin }: ViewOwner): boolean => owner.page === page && owner.origin === origin;
 
-/** The provider's page lies above the app's, so it shrinks to nothing while the app shows dialogs or menus of its own there. */
+/** The provider's page covers the app's, so it shrinks to nothing while the app shows dialogs or menus there. */
 const seenPart = ({ covered, ...place }: ViewPlace) => (covered ? { ...place, width: 0, height: 0 } : place);
 
-/**
- * Notes whether people have seen the provider's page in its place. Once they have, the app may lead it on while they look at another tab.
- */
+/** Records whether the user has seen the provider's page in its place. After that, the app may control it while another tab is shown. */
 function look(view: View): void {
   view.isSeen = (view.isSeen || view.contents.shown) && !view.place.covered && isInSight(view.place);
 }
@@ -161,10 +156,10 @@ function isInSight({ x, y, width, height }: ViewPlace): boolean {
   return shows(x, width) && shows(y, height);
 }
 
-/** Lets the blank page pass too: apps begin with it, and put a page away by it. */
+/** Also allows the blank page, which apps use to start with and to put a page away. */
 function webAddress(text: string): string {
   if (text === BLANK) return text;
   const url = URL.parse(text);
-  if (!url || !/^https?:$/.test(url.protocol)) throw new Error('A provider’s page has a web address');
+  if (!url || !/^https?:$/.test(url.protocol)) throw new Error('A provider’s page must have a web address');
   return url.href;
 }

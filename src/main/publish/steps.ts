@@ -15,7 +15,7 @@ import type {
 type Page = Pick<Contents, 'id' | 'url' | 'destroyed' | 'run' | 'call' | 'click'>;
 type Tools = {
   log(line: string): void;
-  /** What the page does next counts as wished by the user, who has told the app to go ahead. */
+  /** Treats the page's next action as a user gesture, since the user told the app to go ahead. */
   allow(): void;
 };
 type Kind<Name extends PublishCaptureAction['kind']> = Extract<PublishCaptureAction, { kind: Name }>;
@@ -150,14 +150,14 @@ async function execStep(page: Page, step: Kind<'exec'>, { log, allow, index, sin
     return { outcome: 'ok' };
   } catch (error) {
     const message = messageOf(error);
-    log(`${title} error: ${message === TOO_LONG ? message : sizeOf(message)} ${since()}`); // the message may hold what was read in the page
+    log(`${title} error: ${message === TOO_LONG ? message : sizeOf(message)} ${since()}`); // the message may contain data from the page
     return { outcome: 'error', error: messageOf(error) };
   } finally {
     ended.abort();
   }
 }
 
-/** The text that one of the fields shows, once it fits the pattern. */
+/** The text of the first field that matches the pattern. */
 export async function waitForValue(
   page: Page,
   given: { selectors: unknown; timeoutMs: number; valuePattern: unknown },
@@ -201,10 +201,7 @@ export async function waitForValue(
   throw new Error(`publish:wait-for-selector: no selector matched in ${timeoutMs}ms`);
 }
 
-/**
- * Looks again and again until there is an answer. A page that has just gone on to another address is no failure: the next page is looked
- * at.
- */
+/** Polls until there is an answer. If the page navigates meanwhile, that is not an error: polling continues on the next page. */
 async function poll<Value>(
   page: Page,
   timeout: number,
@@ -229,7 +226,7 @@ const within = (wanted: unknown, usual: number, least: number, most: number): nu
   Math.min(most, Math.max(least, typeof wanted === 'number' && !Number.isNaN(wanted) ? wanted : usual));
 const texts = (given: unknown): string[] =>
   Array.isArray(given) ? given.filter((one) => typeof one === 'string') : [];
-/** Of what a page's code has thrown the engine tells the kind and the place as well. */
+/** Strips the error type and stack that the engine adds to errors thrown in a page. */
 export const messageOf = (error: unknown): string =>
   error instanceof Error ? error.message.replace(/^\w*Error: |\n {4}at .*/gs, '') : String(error);
 const sizeOf = (value: unknown): string =>
@@ -243,7 +240,7 @@ function regExp(pattern: string): RegExp | null {
   }
 }
 
-/** The diagnostic without the texts of fields, which may hold what was typed into them. */
+/** The diagnostic without the fields' text, which the user may have typed. */
 const withoutTexts = ({ inputs, ...rest }: ClickDiagnostic) => ({
   ...rest,
   inputs: inputs.map(({ text, ...input }) => ({ ...input, ...(text && { text: text.length }) })),

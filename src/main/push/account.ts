@@ -24,11 +24,11 @@ export class AccountPushes {
   readonly #stream: PushStream;
   readonly siteNews: SiteNews;
   readonly #appNews: AppNews;
-  /** Subscriptions under way. A site may ask for the same one in several pages at once. */
+  /** Subscriptions in progress. A site may request the same one from several pages at once. */
   readonly #asked = new Map<string, Promise<Subscription>>();
   #token = '';
 
-  /** Not for private windows, which subscribe to nothing. */
+  /** Not for private windows, which can't subscribe. */
   constructor(identity: Identity, shell: Shell) {
     this.#identity = identity;
     this.#shell = shell;
@@ -45,12 +45,12 @@ export class AccountPushes {
     identity.ends.defer(() => this.#stream.stop());
   }
 
-  /** Connects at the start when anybody wants to hear pushes, so that nobody has to open a page first. */
+  /** Connects on startup if anything is waiting for pushes, so that no page has to be opened first. */
   async resume(): Promise<void> {
     if (this.#subscriptions.areHeard) await this.#connect(this.#subscriptions.areWanted);
   }
 
-  /** Lets an app hear pushes without a subscription. Answers the name of this device, also while nobody is signed in. */
+  /** Lets an app receive pushes without a subscription. Returns this device's name, even if nobody is signed in. */
   async register({ onlyWhileRunning = false } = {}): Promise<string> {
     const connected = this.#connect(!onlyWhileRunning);
     if (onlyWhileRunning) this.#subscriptions.isFollowed = true;
@@ -61,7 +61,7 @@ export class AccountPushes {
     return id;
   }
 
-  /** Somebody has signed in. With an empty token: somebody has signed out. */
+  /** Called when a user signs in, or with an empty token when they sign out. */
   signedAnew(token: string): void {
     if (token === this.#token || !(this.#token || this.#subscriptions.areHeard)) return;
     if (token) return this.#use(token);
@@ -75,10 +75,7 @@ export class AccountPushes {
     return this.#subscriptions.of(origin, scope);
   }
 
-  /**
-   * Answers the site's subscription, which is made when there is none. Rejects when there is one with another key, in the way that sites
-   * know.
-   */
+  /** Returns the site's subscription, creating it if necessary. If there is one with a different key, rejects with the standard error. */
   async subscribe(origin: string, scope: string, applicationServerKey: string): Promise<Subscription> {
     await this.#connect();
     const key = `${origin} ${scope}`;
@@ -90,7 +87,7 @@ export class AccountPushes {
     this.#asked.set(key, asked);
     return asked.finally(() => {
       this.#asked.delete(key);
-      if (!this.#subscriptions.areWanted) this.#rest(); // the subscription was refused, and nobody else needs the connection
+      if (!this.#subscriptions.areWanted) this.#rest(); // the subscription was refused, and nothing else needs the connection
     });
   }
 
@@ -101,7 +98,7 @@ export class AccountPushes {
     return ended.length > 0;
   }
 
-  /** Ends the subscriptions of sites that may send no notices any more. */
+  /** Ends the subscriptions of sites that may no longer show notifications. */
   endRefused(): void {
     this.end(({ origin }) => !this.#mayTell(origin));
   }
@@ -119,7 +116,7 @@ export class AccountPushes {
     void leaveGateway(this.#shell.settings.pushGateway, subscriptions, this.#token);
   }
 
-  /** Ends the connection when nobody needs it any more, and the life without a window when nobody needs that. */
+  /** Closes the connection if nothing needs it anymore, and stops running in the background if nothing needs that. */
   #rest(): void {
     if (!this.#subscriptions.areHeard) {
       this.#token = '';
@@ -141,11 +138,11 @@ export class AccountPushes {
 
   #use(token: string): void {
     this.#token = token;
-    if (token) this.#subscriptions.belongTo(token); // before anything can be heard
+    if (token) this.#subscriptions.belongTo(token); // before any push can arrive
     this.#stream.open(token);
   }
 
-  /** The name of this device for this account. Each account has its own, since two of them may be signed in as the same person. */
+  /** This device's name for this account. It differs between accounts, since two of them may be signed in as the same user. */
   #device(): string {
     const { kind, id } = this.#identity;
     return kind === 'default' ? deviceId() : `${deviceId()}.${id}`;

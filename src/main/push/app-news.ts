@@ -15,23 +15,23 @@ export class AppNews {
     this.#shell = shell;
   }
 
-  /** Shows a message. When it names a path, that is one of `origin`. */
+  /** Shows a message. A path in it is relative to `origin`. */
   tell(frame: PushFrame, origin: string): void {
     const [shell, identity] = [this.#shell, this.#identity];
     const text = (value: unknown) => (typeof value === 'string' ? value : '');
     const url = pageOf(text(frame.uri) || text((frame as { path?: unknown }).path), origin);
     const data = { ...record(frame.data), ...(url && { uri: url }) };
     badge(shell, identity, url || origin);
-    if (url && isSeen(identity, (page) => page.url === url)) return; // the notice would lead to where the user is already
+    if (url && isSeen(identity, (page) => page.url === url)) return; // the user is already on the page that it would open
     const from = text(frame.appName) || text((frame as { app?: unknown }).app) || new URL(origin).host;
     const [title, body] = [text(frame.title), text(frame.body)];
-    // The service's own apps are known by their names, a site by what it says.
+    // The service's own apps are identified by name, a site by its own title.
     const isSite = frame.endpoint !== undefined;
     void showNews(shell, identity, {
       from,
       title: isSite ? title : from,
       body: isSite ? body : [title !== from && title, body].filter(Boolean).join('\n'),
-      // Who writes five lines in a row has one notice, with the last of them.
+      // Several messages in a row share one notification, which shows the last.
       group: isSite || !url ? undefined : `${from} ${title} ${url}`,
       buttons: buttonsOf(frame.buttons),
       clicked(button) {
@@ -43,17 +43,17 @@ export class AppNews {
   }
 }
 
-/** Whether the user is looking at such a page. */
+/** Whether the user is looking at a matching page. */
 export const isSeen = ({ session }: Identity, matches: (page: Contents) => boolean): boolean =>
   session.contents().some((page) => page.shown && page.window?.focused && matches(page));
 
-/** Puts a mark on the app or tab of the site. */
+/** Shows a badge on the site's app or tab. */
 export function badge(shell: Shell, { id }: Identity, uri: string): void {
   const window = shell.windows.primary(id);
   if (window) void tell(window, 'vantle:push', { uri });
 }
 
-/** What a sender calls the page to open: a web address, or a path of its own site. Else "". */
+/** The page that a sender wants to open: a web address, or a path on its own site. Otherwise "". */
 export function pageOf(address: string, origin: string): string {
   const url = address && URL.parse(address, `${origin}/`);
   return url && /^https?:$/.test(url.protocol) ? url.href : '';
@@ -61,7 +61,7 @@ export function pageOf(address: string, origin: string): string {
 
 const record = (value: unknown): object => (typeof value === 'object' && value !== null ? value : {});
 
-/** Reads the buttons of a message, which come as a list or as the text of one. */
+/** Parses the buttons of a message, sent as a list or as JSON. */
 function buttonsOf(sent: unknown): { id: string; label: string }[] {
   let list = sent;
   try {

@@ -12,7 +12,7 @@ import { type Capability, fields, type Shell } from '../shell/index.ts';
 import { KeyChanged, pushesOf } from './account.ts';
 import { leaveGateway, type Subscription, Subscriptions } from './subscriptions.ts';
 
-/** Pushes wait this long at the start, which has more urgent work. */
+/** Pushes wait this long on startup, where other work is more urgent. */
 const LATER_MS = 1500;
 const LONGEST_KEY = 200;
 
@@ -54,7 +54,7 @@ export const push: Capability = {
   },
 };
 
-/** Ends subscriptions of sites whose stored data is cleared, since their workers go with the data. */
+/** Ends the subscriptions of sites whose data is cleared, since their workers are removed with it. */
 export function endPushes(shell: Shell, identity: Identity, isOver: (subscription: Subscription) => boolean): boolean {
   return identity.kind !== 'private' && pushesOf.of(shell, identity).end(isOver);
 }
@@ -64,10 +64,10 @@ const ofApp =
   (one: Subscription) =>
     one.origin === origin && one.scope === '';
 const toApp = ({ endpoint, keys }: Subscription): AppSubscription => ({ endpoint, ...keys });
-const notPrepared = (error: unknown) => ulog('push', 'a worker was not reached', { error: String(error) }, 'warn');
+const notPrepared = (error: unknown) => ulog('push', 'could not reach a worker', { error: String(error) }, 'warn');
 const notResumed = (error: unknown) => ulog('push', 'not connected', { error: String(error) }, 'warn');
 
-/** Answers a page, which may be a stranger's. Refusals have the names that sites know from browsers. */
+/** Answers a page, which may be untrusted. Refusals use the standard error names. */
 async function answer(
   shell: Shell,
   { contents: page, frame }: Sender,

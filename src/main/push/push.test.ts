@@ -16,7 +16,7 @@ afterEach(async () => {
   await new Promise((resolve) => http.close(resolve));
 });
 
-test('a lost line is opened again after three seconds, never two at once, and a message told twice is heard once', async () => {
+test('a lost connection is reopened after three seconds, and duplicate messages are ignored', async () => {
   const heard: unknown[] = [];
   const opened: { time: number; token: string | null; line: WebSocket }[] = [];
   const receipts: string[] = [];
@@ -53,6 +53,6 @@ test.each([
   ['javascript:alert(1)', ''],
   ['file:///etc/passwd', ''],
   ['', ''],
-])('the page that a message names as %j is %j', (address, page) => {
+])('the address %j in a message leads to %j', (address, page) => {
   expect(pageOf(address, 'https://news.test')).toBe(page);
 });

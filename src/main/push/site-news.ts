@@ -12,15 +12,15 @@ import { fields, type Shell } from '../shell/index.ts';
 import { badge, isSeen, pageOf } from './app-news.ts';
 import type { Subscription } from './subscriptions.ts';
 
-/** The most notices that one event shows, however often a worker asks. */
+/** The most notifications per event, however many a worker requests. */
 const MOST_NOTES = 10;
 
-/** Names a worker by its address. */
+/** Identifies a worker by its scope. */
 export type Site = { origin: string; scope: string };
 type SiteSubscriptions = {
   of(site: Site): Subscription | null;
   end(site: Site): void;
-  /** Whether the user lets the site show notices. */
+  /** Whether the user lets the site show notifications. */
   mayTell(origin: string): boolean;
 };
 type Shown = { note: WorkerNote; close(): void };
@@ -29,7 +29,7 @@ export class SiteNews {
   readonly #identity: Identity;
   readonly #shell: Shell;
   readonly #subscriptions: SiteSubscriptions;
-  /** The notices that a site shows, by the address of its worker. */
+  /** The notifications currently shown, by worker scope. */
   readonly #shown = new Map<string, Map<string, Shown>>();
 
   constructor(identity: Identity, shell: Shell, subscriptions: SiteSubscriptions) {
@@ -53,7 +53,7 @@ export class SiteNews {
     });
   }
 
-  /** Wakes the worker when no push has come, so that it can show notices of its own, as after a message of its page. */
+  /** Wakes the worker without a push, so that it can show its own notifications, for example after a message from its page. */
   async prepare(site: Site): Promise<void> {
     await this.#identity.session.wakeWorker(site.scope, this.#orderFor(site, null), (wish) => this.#wished(site, wish));
   }
@@ -100,7 +100,7 @@ export class SiteNews {
     this.#shownBy(scope).get(String(id))?.close();
   }
 
-  /** Shows a notice that a worker or a page has written. Both may be a stranger's. */
+  /** Shows a notification from a worker or a page. Both may be untrusted. */
   show(site: Site, given: unknown): void {
     const note = readNote(given);
     const shown = this.#shownBy(site.scope);
@@ -122,7 +122,7 @@ export class SiteNews {
       clicked: (button) => click(button ?? ''),
       closed: () => void shown.delete(note.id),
     }).then((close) => {
-      if (!shown.has(note.id)) return close(); // the notice was taken back meanwhile
+      if (!shown.has(note.id)) return close(); // the notification was closed meanwhile
       entry.close = () => {
         shown.delete(note.id);
         close();
@@ -136,7 +136,7 @@ export class SiteNews {
     return shown;
   }
 
-  /** Whether the user looks at one of the site's pages, which tells the news itself. */
+  /** Whether the user is looking at one of the site's pages, which shows the news itself. */
   #isSeen(origin: string): boolean {
     return isSeen(this.#identity, ({ url }) => URL.parse(url)?.origin === origin);
   }

@@ -7,11 +7,11 @@ import type { PushFrame, PushReceipt } from '../../shared/push.ts';
 import { agentFor } from '../base/http.ts';
 
 const AGAIN_MS = 3000;
-/** A line that says nothing for twice that long is dead, as after a sleep of the machine. */
+/** A connection that is silent for twice this long is dead, as after the machine slept. */
 const BEAT_MS = 30_000;
-/** The code with which the service ends a line when it does not know the token, or no longer. */
+/** The close code that the service sends when the token is invalid or has expired. */
 const NOT_SIGNED_IN = 4401;
-/** How many messages are remembered: the service repeats each one for which it has no receipt. */
+/** How many message ids are remembered: the service resends messages until it gets a receipt. */
 const REMEMBERED = 500;
 
 export class PushStream {
@@ -31,7 +31,7 @@ export class PushStream {
     return this.#token !== '';
   }
 
-  /** Opens the line. When the token is another one, the old line ends. */
+  /** Connects. A different token replaces the old connection. */
   open(token: string): void {
     if (token === this.#token) return;
     this.stop();

@@ -8,15 +8,15 @@ import { http } from '../base/http.ts';
 
 export type Subscription = WorkerSubscription & {
   origin: string;
-  /** The address of the worker that hears the site's pushes; "" for an app that has none. */
+  /** The scope of the worker that receives the site's pushes; "" for an app without a worker. */
   scope: string;
 };
 type Stored = {
-  /** The sign-in with which the subscriptions were made: nobody hears those of another person. */
+  /** Whose sign-in the subscriptions were created with: nobody receives another person's pushes. */
   owner: string;
-  /** Whether an app wants to hear pushes without a subscription. */
+  /** Whether an app wants to receive pushes without a subscription. */
   isRegistered: boolean;
-  /** Like `isRegistered`, but only while the browser runs anyway. */
+  /** Like `isRegistered`, but only while the browser is running anyway. */
   isFollowed: boolean;
   subscriptions: Subscription[];
 };
@@ -35,7 +35,7 @@ export class Subscriptions {
     };
   }
 
-  /** Whether there are subscriptions, whose messages must be heard also without a window. */
+  /** Whether pushes must arrive even without a window. */
   get areWanted(): boolean {
     return this.#stored.isRegistered || this.#stored.subscriptions.length > 0;
   }
@@ -52,7 +52,7 @@ export class Subscriptions {
     this.#keep('isFollowed', is);
   }
 
-  /** Notes who is signed in now, and answers the subscriptions of whoever was before. */
+  /** Stores who is signed in now. Returns the previous user's subscriptions. */
   belongTo(token: string): Subscription[] {
     const owner = ownerOf(token);
     if (owner === this.#stored.owner) return [];
@@ -79,7 +79,7 @@ export class Subscriptions {
     this.#save();
   }
 
-  /** Ends subscriptions and answers which. */
+  /** Ends subscriptions and returns them. */
   end(isOver: (subscription: Subscription) => boolean): Subscription[] {
     const ended = this.#stored.subscriptions.filter(isOver);
     if (ended.length === 0) return [];
@@ -112,8 +112,8 @@ export async function askGateway(gateway: string, token: string, wish: PushWish)
 }
 
 /**
- * Takes the subscriptions back at the service. Their sites learn of that when they send the next time. When the service cannot be reached,
- * it drops them by itself in the end.
+ * Revokes the subscriptions at the service. Their sites find out on their next push. If the service can't be reached, it eventually drops
+ * them itself.
  */
 export async function leaveGateway(
   gateway: string,
@@ -121,12 +121,12 @@ export async function leaveGateway(
   token: string,
 ): Promise<void> {
   for (const { endpoint } of subscriptions) {
-    if (URL.parse(endpoint)?.origin !== new URL(gateway).origin) continue; // nobody else may see the token
+    if (URL.parse(endpoint)?.origin !== new URL(gateway).origin) continue; // don't send the token anywhere else
     await http(endpoint, { method: 'DELETE', token }).catch(() => {});
   }
 }
 
-/** The person that a sign-in token is for, when the token says so: tokens are renewed, people stay. */
+/** The user id in a sign-in token, if there is one. Unlike the token, it doesn't change on renewal. */
 export function subjectOf(token: string): string {
   try {
     const { sub } = JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString()) as { sub?: unknown };

@@ -26,7 +26,7 @@ export const reader: Capability = {
   },
 };
 
-/** The picture's bytes. Mostly the page has loaded them already. A picture that it loads only when scrolled to comes from its server. */
+/** The picture's bytes, usually from what the page has already loaded. Lazy pictures are fetched from their server. */
 async function picture(guest: Contents, url: string, trust: Trust): Promise<string | null> {
   const bytes = await guest.loaded(url).catch(() =>
     httpForPage(url, guest.url, trust, { timeoutMs: TIMEOUT_MS, maxBytes: MOST_PICTURE_BYTES }).then(
@@ -47,7 +47,7 @@ const TYPES: [start: string, type: string][] = [
   ['BM', 'image/bmp'],
 ];
 
-/** The kind of picture, by its bytes: the name that a server gives may be wrong. */
+/** Detects the image type from its bytes, since the server's content type may be wrong. */
 function pictureType(bytes: Uint8Array): string | null {
   const start = Buffer.from(bytes.subarray(0, 400)).toString('latin1');
   const known = TYPES.find(([first]) => start.startsWith(first));

@@ -18,10 +18,13 @@ import { forget, idsOfUser, sayYes, sh, USER, whyNot } from './testing/ordinary-
 import type { Work } from './testing/user.ts';
 
 const realTest = test.skipIf(whyNot !== '');
-vi.setConfig({ testTimeout: 120_000 }); // each step starts a handful of programs
+vi.setConfig({ testTimeout: 120_000 }); // each step starts several programs
 
 const number = randomUUID().slice(0, 6);
-/** In a folder of root's alone: what lies beside it and belongs to the same user, as another run's, would be closed to this one's accounts. */
+/**
+ * In its own folder owned by root. Next to other files of the same user, such as another run's, it would make this run's accounts lose
+ * access to them.
+ */
 const aside = `/home/quib-${number}`;
 const home = `${aside}/it`;
 const [one, two] = [`a${number}`, `b${number}`];
@@ -36,7 +39,7 @@ beforeAll(() => {
   sayNo = sayYes(join(home, 'bin'));
   for (const folder of [first, second, join(home, '.local/bin'), join(home, '.quib-browser')])
     mkdirSync(folder, { recursive: true });
-  // The only Node that it finds lies in the home folder.
+  // The only Node on its PATH is in the home folder.
   const npm = dirname(dirname(realpathSync(execFileSync('which', ['npm'], { encoding: 'utf8' }).trim())));
   cpSync(process.execPath, join(home, '.local/bin/node'));
   cpSync(npm, join(home, '.local/lib/node_modules/npm'), { recursive: true });
@@ -91,7 +94,7 @@ const output = async (folder: string, script: string, env?: Record<string, strin
 const left = (account: string) =>
   sh(`ps -o pid,ppid,sess,args -u ${account} | tail -n +2 | grep -v defunct`, 'root').output.trim();
 
-realTest('programs of a project work in it, and read nothing else of the user', async () => {
+realTest('programs of a project can read it, but none of the user’s other files', async () => {
   browser = startBrowser();
   await browser.initialize(one, app, first);
   await browser.initialize(two, app, second);
@@ -104,7 +107,7 @@ realTest('programs of a project work in it, and read nothing else of the user', 
   expect(await output(first, `${tries}; ls ${home} ${home}/code; kill -0 ${own}`)).toMatch(
     /^(.*(Permission denied|not permitted)\s*){8}$/i,
   );
-  // What comes while it runs is closed from its first moment, also a file that is saved again and again.
+  // Anything created while it runs is closed from the first moment, even a file that is saved again and again.
   await browser.begin(first, `echo; while :; do cat ${home}/later ${home}/made/in 2>/dev/null && echo > seen; done`);
   const save = `echo private > ${home}/new; mv ${home}/new ${home}/later`;
   sh(`mkdir ${home}/made; echo private > ${home}/made/in; for i in $(seq 200); do ${save}; done`);
@@ -112,7 +115,7 @@ realTest('programs of a project work in it, and read nothing else of the user', 
   await browser.end();
   expect(existsSync(join(first, 'seen'))).toBe(false);
   expect(sh(`getfacl -p ${home}/later`).output).toContain(`user:qvt-${one}:---`);
-  // And as ever when nothing runs any more.
+  // And back to normal once nothing is running.
   await expect.poll(() => sh(`getfacl -dp ${home} | grep -c user`).output).toBe('0\n');
   expect(sh(`echo > ${home}/usual; stat -c %a ${home}/usual`).output).toBe('644\n');
 
@@ -124,7 +127,7 @@ realTest('programs of a project work in it, and read nothing else of the user', 
 });
 
 realTest(
-  'it builds a project, with the only Node in the home folder, and both can change what the other made',
+  'a project can be built with Node from the home folder, and the user and its programs can edit each other’s files',
   async () => {
     const files = {
       'package.json': { name: 'it', dependencies: { dep: 'file:dep' }, scripts: { build: 'node build.js > built' } },
@@ -143,7 +146,7 @@ realTest(
     const branch = 'git checkout -qb other && mkdir src && echo a > src/a && git add . && git commit -qm Two';
     expect(await output(first, `${branch} && git log --format=%an`)).toBe("It's me\nIt's me");
 
-    // Made by the program, then changed and removed by the user.
+    // Created by the program, then changed and deleted by the user.
     const make =
       'umask 077; mkdir -p made/deep; echo a > made/deep/file; echo a > made/secret; chmod 700 made; mv made/deep moved';
     expect(await output(first, make)).toBe('');
@@ -153,7 +156,7 @@ realTest(
     const back = 'git commit -qam Three && git checkout -q - && git checkout -q other && echo done';
     expect(sh(`HOME=${home}; cd ${place}; ${change} && ${back}`).output).toBe('done\n');
 
-    // And the other way round, with what the user copies, moves and closes.
+    // And the other way round, with files that the user copies, moves, and locks.
     sh(`cd ${home}; umask 002; mkdir -p from/in; echo a > from/in/file; chmod 600 from/in/file; cp -r from ${place}/copied
     mv from ${place}/moved; cp closed ${place}/; ln -s ${home}/closed ${place}/link; chown -h ${USER} ${place}/link`);
     expect(
@@ -167,14 +170,14 @@ realTest(
 );
 
 realTest(
-  'it ends with all that it started, also when the browser is killed, and the next browser confines it again',
+  'programs end with all their processes, even if the browser is killed, and stay restricted afterwards',
   async () => {
     const stubborn = 'trap "" TERM; (setsid sh -c "trap \'\' TERM; sleep 1000" &); sleep 1000 & echo ready; wait; wait';
     await browser.begin(first, stubborn);
     expect(left(`qvt-${one}`)).not.toBe('');
     await browser.end();
     expect(left(`qvt-${one}`)).toBe('');
-    // Also what has thrown away the mark by which it is known.
+    // Also a process that has dropped the mark that identifies it.
     expect(await output(first, 'env -i setsid sleep 1000 >/dev/null 2>&1 </dev/null & echo begun')).toBe('begun');
     await expect.poll(() => left(`qvt-${one}`)).toContain('sleep');
     await browser.endAllOf(app);
@@ -187,15 +190,15 @@ realTest(
   },
 );
 
-realTest('only its own app changes a project, and taking it down leaves nothing', async () => {
+realTest('only its own app can change a project, and removing it leaves nothing behind', async () => {
   const other = 'https://other.test';
   await expect(browser.initialize(one, other, first)).rejects.toThrow('belongs to another app');
   await expect(browser.teardown(one, other)).rejects.toThrow('belongs to another app');
   await expect(browser.initialize('new', app, home)).rejects.toThrow('holds more than a project');
   await expect(browser.initialize('new', app, join(first, 'dep'))).rejects.toThrow('overlap');
-  await browser.initialize(one, app, first); // once more does no harm
+  await browser.initialize(one, app, first); // repeating it does no harm
 
-  // The system's question is answered with no: everything stays, and can be repeated.
+  // The system's prompt is declined: everything stays in place, and can be tried again.
   writeFileSync(join(home, 'bin/pkexec'), '#!/bin/sh\nexit 126\n');
   await expect(browser.teardown(one, app)).rejects.toThrow('code=126');
   expect(await output(first, 'id -un')).toBe(`qvt-${one}`);

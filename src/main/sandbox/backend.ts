@@ -5,41 +5,41 @@ import type { Confined, Start } from './sudo.ts';
 
 export type SandboxBackend = {
   readonly name: SandboxPlatform;
-  /** What is missing on this computer, for people to read. */
+  /** What is missing on this computer, as a message for the user. */
   lacks(): Promise<string | null>;
-  /** The ids of all projects that have an account here, whoever made it. */
+  /** The ids of all projects with an account here, no matter who created it. */
   listSandboxProjects(): Promise<string[]>;
-  /** Whether the account is there and starts programs for us without a question. */
+  /** Whether the account exists and can run our programs without a prompt. */
   isProjectInitialized(projectId: string): Promise<boolean>;
-  /** Makes the account behind the system's own question, and opens the folder to it. Can be repeated. */
+  /** Creates the account after the system's own prompt, and gives it access to the folder. Can be repeated. */
   initializeProject(project: Project): Promise<void>;
-  /** Lets the account run programs that lie elsewhere. */
+  /** Lets the account run programs in other places. */
   grantExecAccess(project: Project, places: readonly string[]): Promise<void>;
-  /** Removes the account with all that runs as it. A "no" to the system's question leaves everything as it was. */
+  /** Removes the account and ends its processes. If the user declines the system's prompt, nothing changes. */
   teardownProject(project: Project): Promise<void>;
-  /** Removes rights that are found by the number of an account that is gone. */
+  /** Removes permissions that can only be found by the uid of a deleted account. */
   forgetProject?(project: Project): Promise<void>;
   buildSpawnWrapper(
     project: Project,
     start: Start,
     env: Readonly<Record<string, string | undefined>>,
   ): (argv: readonly string[]) => Confined;
-  /** The command line that delivers a signal to what one start has brought. Null when we can deliver it ourselves. */
+  /** The command line that sends a signal to everything that one start has spawned. Null if we can send it ourselves. */
   buildKillCmd(project: Project, mark: string): ((pid: number, signal: NodeJS.Signals) => string[]) | null;
-  /** Ends whatever runs as the account. */
+  /** Ends all processes of the account. */
   endAll(project: Project): Promise<unknown>;
 
-  /** Puts the project's files in order before each start of a program. */
+  /** Updates access to the project's files before each program starts. */
   tend(project: Project): Promise<void>;
-  /** Called after each program has ended. `isLast`: whether the project runs no other one. */
+  /** Called after each program ends. `isLast`: whether the project has no other programs running. */
   settle?(project: Project, isLast: () => boolean): Promise<void>;
-  /** Stops looking after the project, since it changes or the browser ends. */
+  /** Stops maintaining the project's permissions, since it is changing or the browser is quitting. */
   leave?(project: Project): Promise<void>;
 };
 
 const nothing = async (): Promise<void> => {};
 
-/** For systems on which no account can be made: programs run as the user. */
+/** For systems without account support: programs run as the user. */
 export const unsupportedBackend: SandboxBackend = {
   name: 'unsupported',
   lacks: async () => 'sandbox: platform not supported — spec/edit enforcement unavailable here',

@@ -2,12 +2,12 @@
 import { shellQuote } from './model.ts';
 import { failure, run } from './run.ts';
 
-/** How long the script may take, with the time that the user needs to answer. */
+/** How long the script may take, including the user's time to answer the prompt. */
 const LIMIT_MS = 120_000;
 
 /**
- * `isDone` is called when the script seems to have failed: it goes on as root also when we stopped waiting. `again`: what to do without
- * pkexec.
+ * `isDone` is called if the script seems to have failed, because it keeps running as root after we stop waiting. `again`: what to do
+ * without pkexec.
  */
 export async function elevate(
   script: string,

@@ -30,29 +30,29 @@ import { run, succeeds } from './run.ts';
 import { asAccount, type Confined, endAllLine, type Start, wrap } from './sudo.ts';
 
 export type Surroundings = {
-  /** Folders with things of the user's, the home folder first; no project may hold one of them. */
+  /** Folders with the user's files, the home folder first. No project may contain one of them. */
   own: readonly string[];
-  /** Folders of the browser in which no project may lie. */
+  /** The browser's own folders, which can't contain projects. */
   ours: readonly string[];
-  /** Programs among the user's files that those of a project need. */
+  /** Programs among the user's files that projects need. */
   tools(): string[];
 };
 
-/** What is kept in order while programs of a project run. */
+/** What is maintained while a project's programs run. */
 type Tended = {
   watchers: FSWatcher[];
-  /** Whether things that the user makes beside the way are being closed to the account. */
+  /** Whether the account is being denied new files next to its folders. */
   guarded: boolean;
   guard: Promise<void>;
   now: Promise<void>;
   next: Promise<void> | null;
-  /** `since`: when the user's files were in order last. `ended`: the same for the account's files. */
+  /** `since`: when access to the user's files was last up to date. `ended`: the same for the account's files. */
   since: number;
   ended: number;
   done: Stamps;
 };
 
-/** How often a project without programs is looked after for what they left behind. */
+/** How often to check for leftover processes in a project whose programs have ended. */
 const LEFT_BEHIND_MS = 500;
 
 export class LinuxBackend implements SandboxBackend {
@@ -88,7 +88,7 @@ export class LinuxBackend implements SandboxBackend {
       });
     const uid = await numberOf(account);
     if (uid === null) throw new Error(`The account ${account} was not created.`);
-    this.#records.change(id, { uid }); // before anything is granted, so that all of it is found again
+    this.#records.change(id, { uid }); // before granting anything, so that every grant can be revoked later
     await run(endAllLine(account));
     await openProject(parties, folder);
     this.#records.change(id, { since: Date.now() });
@@ -164,8 +164,8 @@ export class LinuxBackend implements SandboxBackend {
   }
 
   /**
-   * Puts the project's files in order. Whoever calls during a round waits for the next one, since something may have changed behind the
-   * running one.
+   * Updates the permissions of the project's files. A call during a run waits for another run, since something may have changed behind the
+   * current one.
    */
   #order(project: Project, tended: Tended): Promise<void> {
     tended.next ??= tended.now
@@ -200,7 +200,7 @@ export class LinuxBackend implements SandboxBackend {
     tended.since = now;
   }
 
-  /** Begins or stops closing new files beside the way to the account: the user goes on working there while the project's programs run. */
+  /** Starts or stops denying the account new files next to its folders: the user keeps working there while the project's programs run. */
   #guard(project: Project, tended: Tended, guarded: boolean): Promise<void> {
     if (tended.guarded === guarded) return tended.guard;
     tended.guarded = guarded;
@@ -235,15 +235,15 @@ export class LinuxBackend implements SandboxBackend {
   }
 }
 
-/** The account by its name, the user by the number. */
+/** The account by name, the user by uid. */
 const partiesOf = (id: string): Parties => ({ account: usernameFor(id), user: process.getuid!() });
 
-/** Whether any program of an account runs. "kill -0 -1" is no help, since it always says yes. */
+/** Whether an account has running processes. "kill -0 -1" is no help, since it always succeeds. */
 const runs = (uid: number | null): boolean =>
   readdirSync('/proc').some((name) => {
     if (!/^\d+$/.test(name) || statSync(`/proc/${name}`, { throwIfNoEntry: false })?.uid !== uid) return false;
     try {
-      return !/^State:\s+[ZX]/m.test(readFileSync(`/proc/${name}/status`, 'latin1')); // dead ones only wait for whoever started them
+      return !/^State:\s+[ZX]/m.test(readFileSync(`/proc/${name}/status`, 'latin1')); // zombies are only waiting for their parent
     } catch {
       return false;
     }
@@ -254,7 +254,7 @@ async function numberOf(account: string): Promise<number | null> {
   return code === 0 ? Number(stdout) : null;
 }
 
-/** Folders above the project that the account can pass only when root opens them. */
+/** Folders above the project that only root can open to the account. */
 async function barred(folder: string): Promise<string[]> {
   const above = await Promise.all(ancestorsOf(folder).map(async (path) => ({ path, ...(await lstat(path)) })));
   return above.filter(({ uid, mode }) => uid !== process.getuid!() && (mode & 1) === 0).map(({ path }) => path);

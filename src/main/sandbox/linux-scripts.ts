@@ -4,8 +4,8 @@ import { shellQuote } from './model.ts';
 import { asAccount, endAllLine, refuseOfOthers, sudoersLines, sudoersPathFor } from './sudo.ts';
 
 /**
- * Sends a signal to all programs with the mark: again and again until none is left, or once for a polite signal. A program that has just
- * been started may not have its mark yet.
+ * Sends a signal to all processes with the mark: SIGKILL until none is left, others once. A process that has just started may not have its
+ * mark yet.
  */
 const KILL = `
 tries=0
@@ -24,7 +24,7 @@ done`;
 export const killLine = (account: string, mark: string, pid: number, signal: string): string[] =>
   asAccount(account, '/bin/sh', '-c', KILL, 'sh', `${RUN_MARK}=${mark}`, signal.replace(/^SIG/, ''), String(pid));
 
-/** Runs as root. `passages`: folders on the way that only root can open. */
+/** Runs as root. `passages`: folders on the way that only root can open up. */
 export function initializeScript({
   account,
   uid,
@@ -47,8 +47,8 @@ export function initializeScript({
 }
 
 /**
- * Runs as root. An account with a running process cannot be removed, and the next one gets its number: whatever it owned goes to the
- * user before, and the entry goes last, so that all of it can be repeated.
+ * Runs as root. An account with running processes can't be removed, and the next one gets its uid: its files go to the user first, and its
+ * sudoers file is deleted last, so that all of this can be repeated.
  */
 export function teardownScript({
   account,

@@ -32,28 +32,28 @@ import {
 } from './sudo.ts';
 
 const CHMOD = '/bin/chmod';
-/** All rights, also to make files and to change those of the other side. Whatever is made later inherits them. */
+/** All permissions, including creating files and changing those of the other side. New files inherit them. */
 const EVERYTHING =
   'read,write,writeattr,writeextattr,execute,delete,add_file,add_subdirectory,file_inherit,directory_inherit,delete_child,append';
 
 export const editAcl = (user: string): string => `user:${user} allow ${EVERYTHING}`;
 export const ancestorSearchAcl = (user: string): string => `user:${user} allow execute`;
 const toolAcl = (user: string): string => `user:${user} allow read,execute`;
-/** The entry for a file with several names, which may lie in other projects too. */
+/** The entry for hard-linked files, which other projects may share. */
 const sharedAcl = (user: string): string => `user:${user} deny write,writeattr,writeextattr,append`;
 
-/** The entries for what lies beside the way, of which other users may read more than one thinks, and for whatever is made there later. */
+/** The entries for siblings of the folders the account uses, which other users can often read, and for anything created there later. */
 const besideAcl = (user: string): string => `user:${user} deny read,execute`;
 const laterAcl = (user: string): string => `${besideAcl(user)},file_inherit,directory_inherit,only_inherit`;
 
-/** What the tools say of files that the account has made itself. Those are open to it anyway. */
+/** What the tools report for files that the account created. It has access to those anyway. */
 const OWN_FILES = /Operation not permitted/;
-/** The same for the files of tools, among which there are links that lead nowhere. */
+/** The same for the files of tools, which may include dangling symlinks. */
 const OF_TOOLS = /Operation not permitted|No such file or directory/;
 
 /**
- * Ends all that a start has brought, whatever groups it went into: its offspring, and whoever shares a group with one of them. "ps" takes
- * all behind "=" for the title of one column here, so each column stands alone.
+ * Ends everything that a start has spawned, whatever process groups it moved to: all descendants, and whatever shares a group with one of
+ * them. Here, "ps" takes everything after "=" as one column's title, so each column needs its own "-o".
  */
 const KILL = `
 pids=$(ps -A -o pid= -o ppid= -o pgid= | awk -v first="$1" '
@@ -70,7 +70,7 @@ pids=$(ps -A -o pid= -o ppid= -o pgid= | awk -v first="$1" '
 kill -s "$2" $pids 2>/dev/null
 exit 0`;
 
-/** The system's own box asks for the password, and shows the reason. It knows no shell quotes. */
+/** Quotes for AppleScript, whose dialog asks for the password and shows the reason. */
 export const appleScriptQuote = (text: string): string => `"${text.replaceAll(/["\\]/g, '\\$&')}"`;
 
 export class MacosBackend implements SandboxBackend {
@@ -99,7 +99,7 @@ export class MacosBackend implements SandboxBackend {
       await withSecret(randomPassword(), (place) =>
         this.#elevate(reason, this.#initializeScript(account, place), isDone),
       );
-    await this.#run(endAllLine(account)); // programs of the account could put a link where a folder was a moment ago
+    await this.#run(endAllLine(account)); // a running program of the account could replace a folder with a symlink
     await this.#openProject(account, folder);
   }
 
@@ -127,7 +127,7 @@ export class MacosBackend implements SandboxBackend {
   buildSpawnWrapper =
     ({ id, folder }: Project, start: Start, env: Readonly<Record<string, string | undefined>>) =>
     (argv: readonly string[]): Confined =>
-      // The user is in the account's group, and may change what it makes.
+      // The user is in the account's group, and may change what it creates.
       wrap({ account: usernameFor(id, 'darwin'), folder, ...start }, argv, env, 'umask 002; ');
 
   buildKillCmd =
@@ -139,7 +139,7 @@ export class MacosBackend implements SandboxBackend {
 
   tend = async ({ id }: Project): Promise<void> => endAccountWithUs(usernameFor(id, 'darwin'));
 
-  /** Opens the folder to the account, after removing the entries of an earlier one. */
+  /** Gives the account access to the folder, after removing the entries of an earlier one. */
   async #openProject(account: string, folder: string): Promise<void> {
     const find = ['/usr/bin/find', folder, '-type', 'f', '-links', '+1', '-exec', CHMOD, '+a', sharedAcl(account)];
     for (const line of [
@@ -149,13 +149,13 @@ export class MacosBackend implements SandboxBackend {
       [...find, '{}', '+'],
     ]) {
       const ran = await this.#run(line);
-      if (!isDone(ran, OWN_FILES)) throw new Error(failure(`No access to ${folder} could be given`, ran));
+      if (!isDone(ran, OWN_FILES)) throw new Error(failure(`Could not grant access to ${folder}`, ran));
     }
     await this.#closeToOthers(account, folder);
     await this.#openWay(account, folder);
   }
 
-  /** Closes the folder to the accounts of other projects: the entries that had done so went with all others. */
+  /** Denies other projects' accounts access to the folder. Those entries were just removed with all others. */
   async #closeToOthers(account: string, folder: string): Promise<void> {
     for (const id of await this.listSandboxProjects()) {
       const other = SANDBOX_USER_PREFIX + id;
@@ -169,14 +169,14 @@ export class MacosBackend implements SandboxBackend {
 
   async #closeBeside(account: string, { folder, tools }: Project): Promise<void> {
     const { open: used, passages } = placesFor({ folder, tools, own: [] });
-    await this.#run([CHMOD, '-a', besideAcl(account), ...used, ...passages]); // a path that is used now may have lain beside the way before
+    await this.#run([CHMOD, '-a', besideAcl(account), ...used, ...passages]); // a path in use now may have been denied before
     for (const passage of passages) {
       if ((await lstat(passage).catch(() => null))?.uid !== this.#user.uid) continue;
       const paths = (await readdir(passage).catch(() => [])).map((name) => join(passage, name));
       const found = await Promise.all(paths.map((path) => lstat(path).catch(() => null)));
       const beside = paths.filter((path, index) => {
         const info = found[index];
-        // An entry on a link would be set on the link's end.
+        // An entry on a symlink would be set on its target.
         return ![...used, ...passages].includes(path) && info?.uid === this.#user.uid && !info.isSymbolicLink();
       });
       for (const some of chunks(beside)) await this.#setOnce(besideAcl(account), some);
@@ -184,14 +184,14 @@ export class MacosBackend implements SandboxBackend {
     }
   }
 
-  /** Sets an entry without doubling it: "+a" alone puts an equal one beside the one that is there. */
+  /** Sets an entry without duplicating it: "+a" alone adds an identical one next to the existing one. */
   async #setOnce(acl: string, paths: readonly string[]): Promise<void> {
     await this.#run([CHMOD, '-a', acl, ...paths]);
     const ran = await this.#run([CHMOD, '+a', acl, ...paths]);
     if (!isDone(ran, OWN_FILES)) console.error(`[sandbox/macos] ${failure(`"${acl}" could not be set`, ran)}`);
   }
 
-  /** `isDone` is called when the script seems to have failed: what runs as root goes on when we stop waiting. */
+  /** `isDone` is called if the script seems to have failed, because it keeps running as root after we stop waiting. */
   async #elevate(reason: string, script: string, isDone: () => Promise<boolean>): Promise<void> {
     const asked = appleScriptQuote(`quib-vantle: ${reason}`);
     const program = `do shell script ${appleScriptQuote(script)} with prompt ${asked} with administrator privileges`;
@@ -200,8 +200,8 @@ export class MacosBackend implements SandboxBackend {
   }
 
   /**
-   * `secret`: the place where the account's password can be read once. Some parts of the system refuse an account without a password,
-   * though nobody ever uses it. Some versions make role accounts only under names of their own kind; there it becomes a hidden ordinary one.
+   * `secret`: a path from which the account's password can be read once. Nobody ever uses the password, but parts of the system reject an
+   * account without one. Some versions only accept special names for role accounts; there, a hidden ordinary account is created.
    */
   #initializeScript(account: string, secret: string): string {
     const name = shellQuote(account);
@@ -213,7 +213,7 @@ export class MacosBackend implements SandboxBackend {
       `  add() { printf '%s\\n' "$secret" | /usr/sbin/sysadminctl -addUser ${name} "$@" -password - || :; }`,
       '  add -roleAccount',
       `  /usr/bin/id -u ${name} >/dev/null 2>&1 || add -home /var/empty -shell /usr/bin/false`,
-      `  /usr/bin/id -u ${name} >/dev/null`, // the tool reports no failure
+      `  /usr/bin/id -u ${name} >/dev/null`, // the tool doesn't report failures
       `  /usr/bin/dscl . -create ${shellQuote(`/Users/${account}`)} IsHidden 1`,
       'fi',
       ...sudoersLines(account, this.#user.uid, 'wheel'),
@@ -222,8 +222,8 @@ export class MacosBackend implements SandboxBackend {
   }
 
   /**
-   * Removes the account. Its rights go first, by its name, which nobody knows afterwards. Its files go to the user, since the next account
-   * may get its number. The account's entry goes last, so that all of this can be repeated.
+   * Removes the account. Its permissions go first, since they can only be found by its name. Its files go to the user, since the next
+   * account may get its uid. Its sudoers file goes last, so that all of this can be repeated.
    */
   #teardownScript(account: string, folder: string, used: readonly string[], passages: readonly string[]): string {
     const [name, place] = [shellQuote(account), shellQuote(folder)];
@@ -245,7 +245,7 @@ export class MacosBackend implements SandboxBackend {
         remove(laterAcl(account), path),
         `  /usr/bin/find ${shellQuote(path)} -mindepth 1 -maxdepth 1 ! -type l -exec ${CHMOD} -a ${shellQuote(besideAcl(account))} {} + 2>/dev/null || :`,
       ]),
-      `  /usr/sbin/sysadminctl -deleteUser ${name} -keepHome`, // an empty folder of the system's
+      `  /usr/sbin/sysadminctl -deleteUser ${name} -keepHome`, // its home is an empty system folder
       `  if /usr/bin/id -u ${name} >/dev/null 2>&1; then echo ${shellQuote(`${account} is still there`)} >&2; exit 1; fi`,
       'fi',
       `/bin/rm -f ${shellQuote(sudoersPathFor(account))}`,
@@ -259,21 +259,21 @@ function isDone({ code, stderr }: Ran, tolerated: RegExp): boolean {
   return code === 0 || (lines.length > 0 && lines.every((line) => tolerated.test(line)));
 }
 
-/** Folders above these paths that others may not search. All of them are looked at: a closed one can also lie above an open one. */
+/** Folders above this path that others can't search. All of them are checked, since a closed folder may be above an open one. */
 async function barred(path: string): Promise<string[]> {
   const all = ancestorsOf(path);
   const found = await Promise.all(all.map((path) => stat(path).catch(() => null)));
   return all.filter((_, index) => ((found[index]?.mode ?? 1) & 0o001) === 0);
 }
 
-/** A pipe with a name, in a folder of the user's alone: the text never lies on the disk, nor on a command line, and is gone when it was read. */
+/** A named pipe in a private folder: the text never touches the disk or a command line, and is gone once read. */
 async function withSecret<Result>(text: string, use: (place: string) => Promise<Result>): Promise<Result> {
   const folder = await mkdtemp(join(tmpdir(), 'qvt-'));
   const place = join(folder, 'secret');
   try {
     const made = await runHere(['mkfifo', '-m', '600', place]);
     if (made.code !== 0) throw new Error(failure('mkfifo failed', made));
-    await using pipe = await open(place, constants.O_RDWR | constants.O_NONBLOCK); // waits for no reader
+    await using pipe = await open(place, constants.O_RDWR | constants.O_NONBLOCK); // doesn't wait for a reader
     await pipe.write(`${text}\n`);
     return await use(place);
   } finally {

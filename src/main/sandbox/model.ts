@@ -8,20 +8,20 @@ export type SandboxPlatform = 'linux' | 'macos' | 'windows' | 'unsupported';
 export const SANDBOX_USER_PREFIX = 'qvt-';
 export const QUIB_VANTLE_DIR = '.quib-vantle';
 
-/** The longest id of a project. Windows cuts longer account names down, so that two projects could get the same one. */
+/** The maximum length of a project id. Windows truncates longer account names, so two projects could get the same one. */
 const longest = (platform: NodeJS.Platform): number => (platform === 'win32' ? 16 : 20);
 
 export const isProjectId = (text: string, platform: NodeJS.Platform = process.platform): boolean =>
   new RegExp(`^[A-Za-z0-9_-]{1,${longest(platform)}}$`).test(text);
 
-/** The name of the project's account. It stands in scripts that root runs, so nothing but these characters gets through. */
+/** The name of the project's account. It is used in scripts that run as root, so only these characters are allowed. */
 export function usernameFor(projectId: string, platform: NodeJS.Platform = process.platform): string {
   if (isProjectId(projectId, platform)) return SANDBOX_USER_PREFIX + projectId;
   const expected = `[A-Za-z0-9_-]{1,${longest(platform)}}${platform === 'win32' ? ' on Windows' : ''}`;
   throw new Error(`sandbox: projectId '${projectId}' failed sanitization; expected ${expected}`);
 }
 
-/** The ids of projects among the names of accounts, one a line. */
+/** Extracts project ids from a list of account names, one per line. */
 export const projectsAmong = (names: string): string[] =>
   names.split(/\r?\n/).flatMap((line) => {
     const name = line.trim();
@@ -31,7 +31,7 @@ export const projectsAmong = (names: string): string[] =>
 export const projectTmpDir = (folder: string): string => join(folder, QUIB_VANTLE_DIR, 'tmp');
 export const projectHomeDir = (folder: string): string => join(folder, QUIB_VANTLE_DIR, 'home');
 
-/** Caches and settings of a project's programs stay in the project, whoever runs them: no account reads those of another. */
+/** Keeps the caches and settings of a project's programs in the project, so that no account reads another's. */
 export function projectEnv(folder: string): Record<string, string> {
   const [tmp, home] = [projectTmpDir(folder), projectHomeDir(folder)];
   return {
@@ -46,13 +46,13 @@ export function projectEnv(folder: string): Record<string, string> {
   };
 }
 
-/** A password for an account. Each is made anew, and only the system keeps it. */
+/** A password for an account. Each one is new, and only the system stores it. */
 export const randomPassword = (): string => randomBytes(24).toString('hex');
 
-/** The text as one word of a shell. */
+/** Quotes text as a single shell word. */
 export const shellQuote = (text: string): string => `'${text.replaceAll("'", `'"'"'`)}'`;
 
-/** The folders above a path, the nearest first and the root of the disk last. */
+/** The folders above a path, from the nearest up to the root of the disk. */
 export function ancestorsOf(path: string): string[] {
   const found: string[] = [];
   for (let at = dirname(path); ; at = dirname(at)) {
@@ -62,15 +62,15 @@ export function ancestorsOf(path: string): string[] {
 }
 
 export type Places = {
-  /** What the account may use. No path in the list lies in another one of it. */
+  /** What the account may use. No path in the list is inside another. */
   open: string[];
-  /** Folders on the way there. The account may walk through them, and sees nothing in them but the next step. */
+  /** The folders that lead there. The account can traverse them, but can't see anything else in them. */
   passages: string[];
-  /** What the account must not even enter, although everybody else may. */
+  /** What the account can't even enter, although everyone else can. */
   shut: string[];
 };
 
-/** `own`: the home folder and whatever else holds things of the user's, wherever that lies. */
+/** `own`: the home folder and any other folders with the user's files, wherever they are. */
 export function placesFor({
   folder,
   tools,
@@ -87,7 +87,7 @@ export function placesFor({
   return { open, passages, shut: [...new Set(shut)] };
 }
 
-/** The reason why a folder cannot become a project's, or null. What the account may change must hold nothing that it may not see. */
+/** Why a folder can't become a project's, or null. A folder that the account can change must not contain anything it may not see. */
 export function folderProblem(
   folder: string,
   { own, ours, others }: { own: readonly string[]; ours: readonly string[]; others: readonly string[] },
@@ -100,7 +100,7 @@ export function folderProblem(
   return null;
 }
 
-/** How many paths go to one program: command lines have a longest length, and programs a highest number of open files. */
+/** How many paths to pass to one program. The lengths of command lines and the numbers of open files are limited. */
 const AT_ONCE = 200;
 
 export const chunks = <T>(all: readonly T[]): T[][] =>

@@ -37,7 +37,7 @@ afterEach(() => rmSync(home, { recursive: true, force: true }));
 const ok = (stdout = ''): Ran => ({ code: 0, stdout, stderr: '' });
 const no = (stderr: string): Ran => ({ code: 1, stdout: '', stderr });
 
-/** A pretended system with its user, and what both were asked. */
+/** A simulated system with its user, and what both were asked. */
 type Played = {
   run: Run;
   lines: string[];
@@ -124,7 +124,7 @@ function playWindows(): Played {
   return played;
 }
 
-/** Starts programs as ourselves, without the step into the other account. */
+/** Runs programs as the current user instead of switching to the other account. */
 const asOurselves = (backend: SandboxBackend): SandboxBackend => {
   const build = backend.buildSpawnWrapper;
   backend.buildSpawnWrapper = (...given) => {
@@ -145,7 +145,7 @@ const systems = [
 ] as const;
 
 test.each(systems)(
-  '%s: an account is made behind one question, proves itself, and goes again',
+  '%s: an account is created after one prompt, verified, and removed again',
   async (name, play, make, said) => {
     const system = play();
     const tools: string[] = [];
@@ -171,7 +171,7 @@ test.each(systems)(
     );
 
     const project = accounts.find('shop')!;
-    tools.push(join(home, 'letter')); // a tool that was fetched later
+    tools.push(join(home, 'letter')); // a tool that was downloaded later
     const { argv, env } = await accounts.confine(project, ['sh', '-c', 'echo "$TOKEN" "$HOME"; cat; exit 3'], {
       PATH: process.env.PATH,
       TOKEN: 'private',
@@ -183,7 +183,7 @@ test.each(systems)(
       stdout: `private ${folder}/.quib-vantle/home\nheard`,
     });
 
-    // A "no" changes nothing, and another app has no say.
+    // Declining changes nothing, and other apps have no say.
     await expect(accounts.teardown('shop', 'https://other.test', agreed)).rejects.toThrow('belongs to another app');
     system.refuses = true;
     await expect(accounts.teardown('shop', app, agreed)).rejects.toThrow(said);
@@ -196,7 +196,7 @@ test.each(systems)(
   },
 );
 
-test.each(systems)('%s: an account whose programs nobody hears is not ready', async (_, play, make) => {
+test.each(systems)("%s: an account is not ready if its programs' output cannot be read", async (_, play, make) => {
   const backend = make(play().run);
   backend.buildSpawnWrapper = () => () => ({ argv: ['true'], env: {} });
   const accounts = new ProjectAccounts({ file: join(home, 'p.json'), own: [home], ours: [], tools: () => [], backend });
@@ -204,7 +204,7 @@ test.each(systems)('%s: an account whose programs nobody hears is not ready', as
   expect(accounts.at(folder)).toBeNull();
 });
 
-test('macOS: what lies beside the way to a project is closed, and a signal reaches all that a program has started', async () => {
+test("macOS: files next to a project are blocked, and a signal reaches all of a program's processes", async () => {
   const { run: played, lines, accounts } = playMac();
   const backend = new MacosBackend(played, user as never);
   const project = { id: 'shop', folder, tools: [], origin: app, ready: true, uid: null, leaving: false, since: 0 };
@@ -212,7 +212,7 @@ test('macOS: what lies beside the way to a project is closed, and a signal reach
   expect(lines).toContain(`/bin/chmod +a user:qvt-shop deny read,execute ${join(home, 'letter')}`);
   expect(lines.filter((line) => line.includes('+a') && line.includes(folder))).toEqual([]);
   accounts.add('qvt-shop').add('qvt-other');
-  await backend.initializeProject(project); // clears what had closed the folder to other projects
+  await backend.initializeProject(project); // clears what denied other projects access to the folder
   expect(lines).toContain(`/bin/chmod +a user:qvt-other deny read,execute ${folder}`);
   expect(appleScriptQuote('a "b" \\')).toBe('"a \\"b\\" \\\\"');
 
@@ -221,10 +221,10 @@ test('macOS: what lies beside the way to a project is closed, and a signal reach
   await expect.poll(async () => (await run(['pgrep', '-P', String(child.pid)])).stdout.split('\n').length).toBe(3);
   const line = backend.buildKillCmd(project)(child.pid!, 'SIGKILL');
   await run(line.slice(line.indexOf('--') + 1));
-  expect(Number(await output)).toBeGreaterThan(0); // it ends with the last of them
+  expect(Number(await output)).toBeGreaterThan(0); // ends with the last process
 });
 
-test('Windows: a program ends with whoever stands for it', async () => {
+test('Windows: a program ends with the process that represents it', async () => {
   const backend = asOurselves(new WindowsBackend(playWindows().run));
   const project = { id: 'shop', folder, tools: [], origin: app, ready: true, uid: null, leaving: false, since: 0 };
   const start = { mark: '', gitConfig: '' };

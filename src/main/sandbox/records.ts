@@ -3,17 +3,17 @@ import { z } from 'zod';
 import { isDamaged, readJson, writeJsonAtomic } from '../base/files.ts';
 
 const record = z.object({
-  /** The app that the project belongs to. No other app can use the project by naming it. */
+  /** The app that owns the project. No other app can use it by giving its id. */
   origin: z.string(),
   folder: z.string(),
-  /** Set once programs run under the project's account, until that is removed. */
+  /** Set once programs run under the project's account, until the account is removed. */
   ready: z.boolean(),
-  /** The account's number, by which its entries are found when it is gone. */
+  /** The account's uid, which identifies its ACL entries once it is deleted. */
   uid: z.number().nullable(),
-  /** The account is gone, and its entries are still to be removed. */
+  /** The account is deleted, but its ACL entries aren't yet. */
   leaving: z.boolean().default(false),
   tools: z.array(z.string()).default([]),
-  /** When everything was in order last, in milliseconds. */
+  /** When access was last up to date, in milliseconds. */
   since: z.number().default(0),
 });
 export type ProjectRecord = z.infer<typeof record>;
@@ -43,9 +43,8 @@ export class ProjectRecords {
 
   #read(): Record<string, ProjectRecord> {
     const all = readJson(this.#file, (value) => z.record(z.string(), record).parse(value));
-    // Without this file, programs of projects would run as the user.
-    if (!all && isDamaged(this.#file))
-      throw new Error(`${this.#file} is damaged. It says which programs are confined.`);
+    // Without this file, projects' programs would run as the user.
+    if (!all && isDamaged(this.#file)) throw new Error(`${this.#file} is damaged. It lists the restricted programs.`);
     return all ?? {};
   }
 }

@@ -19,14 +19,14 @@ type ToInside = { job: Job } | { in: string | null };
 type ToOutside = { out: string } | { err: string } | { code: number };
 
 const isWindows = process.platform === 'win32';
-/** How long the program on the inside may take to start, with the time for a first log-on. */
+/** How long the inner program may take to start, including a first logon. */
 const START_MS = 30_000;
 
 const [role, ...args] = process.argv.slice(2);
 if (role === 'inside') void inside(args[0]!, args[1]!);
 else void outside(args);
 
-/** `launcher -- program`: the launcher gets one command line more, and runs it as the account. */
+/** `launcher -- program`: the launcher gets a command line as its last argument, and runs it as the account. */
 async function outside(line: string[]): Promise<void> {
   const end = line.indexOf('--');
   const [launcher = '', ...given] = line.slice(0, end);
@@ -39,7 +39,7 @@ async function outside(line: string[]): Promise<void> {
   const connected = new Promise<Socket>((resolve) => {
     server.on('connection', (socket) => {
       socket.on('error', () => {});
-      // Others of this computer may find the pipe, but they do not know the word.
+      // Other users of this computer may find the pipe, but they don't know the token.
       socket.once('data', (word) => (word.toString() === `${token}\n` ? resolve(socket) : socket.destroy()));
     });
   });
@@ -55,7 +55,7 @@ async function outside(line: string[]): Promise<void> {
   const socket = await Promise.race([connected, refused]);
   server.close();
   if (typeof socket === 'string') {
-    started.kill(); // it may wait for a password that nobody sees it ask for
+    started.kill(); // it may be waiting at a password prompt that nobody can see
     process.stderr.write(`${socket}\n`);
     process.exitCode = 126;
     return;
@@ -63,7 +63,7 @@ async function outside(line: string[]): Promise<void> {
 
   await say(socket, { job: { argv: line.slice(end + 1), cwd: process.cwd(), env, gitConfig } });
   void tellAll(process.stdin, socket, (data) => ({ in: data })).then(() => say(socket, { in: null }));
-  process.exitCode = 1; // stays so unless the program tells how it ended
+  process.exitCode = 1; // unless the program reports its exit code
   for await (const message of heard<ToOutside>(socket)) {
     if ('code' in message) process.exitCode = message.code;
     else if ('out' in message) await write(process.stdout, message.out);
@@ -129,7 +129,7 @@ const say = (socket: Socket, message: ToInside | ToOutside): Promise<void> =>
   put(socket, `${JSON.stringify(message)}\n`);
 const write = (to: Writable, data: string): Promise<void> => put(to, Buffer.from(data, 'base64'));
 
-/** Writes, and resolves when the other side has taken it: so a slow reader holds the writer. */
+/** Writes, and resolves once the other side has taken it, so that a slow reader slows the writer. */
 const put = (to: Writable, data: string | Buffer): Promise<void> =>
   new Promise((resolve) => {
     if (to.destroyed || !to.writable) resolve();

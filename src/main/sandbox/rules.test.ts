@@ -18,7 +18,7 @@ test('only short names of plain characters become accounts', () => {
     expect(() => usernameFor(bad, platform)).toThrow('failed sanitization');
 });
 
-test('an account passes through folders on its way, and does not even enter what holds other things', () => {
+test("an account can pass through its project's parent folders, but cannot enter those with other data", () => {
   const own = ['/home/u', '/home/u/.quib-browser', '/data/browser'];
   const tools = ['/home/u/.quib-vantle/binaries/node/24', '/home/u/code/p/node_modules/.bin/x'];
   expect(placesFor({ folder: '/home/u/code/p', tools, own })).toEqual({
@@ -39,7 +39,7 @@ test('an account passes through folders on its way, and does not even enter what
   for (const folder of ['/home/u/code', '/home/u/code/other/in']) expect(problem(folder)).toContain('overlap');
 });
 
-test('of the programs in the home folder, only what they are made of is opened', () => {
+test('for tools in the home folder, only their own files are made accessible', () => {
   const home = mkdtempSync(join(tmpdir(), 'quib-tools-'));
   try {
     for (const folder of ['.local/bin', '.local/lib/node_modules/npm/bin', 'own/node/24/dist/bin'])
@@ -61,7 +61,7 @@ test('of the programs in the home folder, only what they are made of is opened',
   }
 });
 
-test('variables travel beside the command line, and arrive as they were', () => {
+test('environment variables are not passed on the command line, and arrive unchanged', () => {
   const folder = mkdtempSync(join(tmpdir(), 'quib-sudo-'));
   try {
     const env = { TOKEN: `a'b"c $(id)\n%/`, LD_X: '1', HOME: '/elsewhere', GONE: undefined };
@@ -74,7 +74,7 @@ test('variables travel beside the command line, and arrive as they were', () => 
     const seen = JSON.parse(stdout);
     expect(seen).toMatchObject({ TOKEN: env.TOKEN, LD_X: '1', HOME: `${folder}/.quib-vantle/home`, QUIB_RUN: 'm' });
     expect(Object.keys(seen)).not.toContain('QUIB_ENV');
-    expect(() => wrap(given, ['x'], { 'A;id': '' })).toThrow('cannot be called');
+    expect(() => wrap(given, ['x'], { 'A;id': '' })).toThrow('is not a valid variable name');
   } finally {
     chmodSync(folder, 0o700);
     rmSync(folder, { recursive: true });

@@ -9,21 +9,21 @@ const LIMIT_MS = 60_000;
 
 export type RunOptions = {
   limitMs?: number;
-  /** Open files that the program gets, from the number 3 on. */
+  /** Open file descriptors to pass to the program, starting at 3. */
   hand?: readonly number[];
-  /** The whole input of the program. */
+  /** The program's entire standard input. */
   input?: string;
-  /** The program's variables, in place of our own environment. */
+  /** The program's environment variables, replacing ours. */
   env?: Readonly<Record<string, string>>;
-  /** Keeps the program from our terminal, where some tools ask for a password instead of reading their input. */
+  /** Detaches the program from our terminal, where some tools ask for a password instead of reading their input. */
   isAlone?: boolean;
 };
-/** Runs a program. Tests hand in a pretended system, to try the code for other systems. */
+/** Runs a program. Tests pass a simulated system to try the code for other systems. */
 export type Run = (argv: readonly string[], options?: RunOptions) => Promise<Ran>;
 
 /**
- * `code` is a word when there is no number: the signal that ended the program, or why it could not start; "?" after the time limit. A
- * program that runs as root goes on then, since we cannot end it.
+ * Without an exit code, `code` is a string: the signal that ended the program, why it could not start, or "?" after a timeout. A program
+ * that runs as root then continues, since we can't end it.
  */
 export async function run(
   [command = '', ...args]: readonly string[],
@@ -51,7 +51,7 @@ export async function succeeds(argv: readonly string[], by: Run = run): Promise<
   return (await by(argv, { limitMs: 10_000 })).code === 0;
 }
 
-/** What a program that failed has said, for those who must find out why. */
+/** An error message with the output of a failed program. */
 export const failure = (what: string, { code, stdout, stderr }: Ran): string => {
   const [errors, output] = [stderr, stdout].map((said) => JSON.stringify(said.trim()));
   return `${what} (code=${code}) stderr=${errors} stdout=${output}`;

@@ -6,7 +6,7 @@ import { RUN_MARK } from '../base/watchdog.ts';
 import { projectEnv, shellQuote } from './model.ts';
 
 const SUDO = '/usr/bin/sudo';
-/** All variables of a program travel in this one, since those on a command line can be read by everybody. */
+/** Carries all of a program's variables, because anyone can read those on a command line. */
 const CARRIER = 'QUIB_ENV';
 
 const begin = (before: string): string =>
@@ -14,22 +14,22 @@ const begin = (before: string): string =>
 
 export const sudoersPathFor = (account: string): string => `/etc/sudoers.d/${account}`;
 
-/** The command line that runs a program as the account. It never asks for a password: without our entry for sudo it fails. */
+/** The command line that runs a program as the account. Never asks for a password: it fails if our sudoers entry is missing. */
 export const asAccount = (account: string, ...argv: string[]): string[] => [SUDO, '-n', '-u', account, '--', ...argv];
 
-/** Ends everything that runs as the account. */
+/** Ends all processes of the account. */
 export const endAllLine = (account: string): string[] => asAccount(account, '/bin/kill', '-KILL', '--', '-1');
 
-/** What one start of a program brings along. */
+/** What is specific to one start of a program. */
 export type Start = {
-  /** Tells the processes of this start from those of the next one, whatever sessions they make for themselves. */
+  /** Distinguishes the processes of this start from those of other starts, whatever sessions they create. */
   mark: string;
-  /** Git's settings for an account that has none. */
+  /** The Git config for an account without one. */
   gitConfig: string;
 };
 export type Confined = { argv: string[]; env: Record<string, string> };
 
-/** `env` is what the program sees besides the project's own folders and the account's name. `before`: what its shell does first. */
+/** `env`: the program's variables, apart from the project's folders and the account's name. `before`: what its shell does first. */
 export function wrap(
   { account, folder, mark, gitConfig }: Start & { account: string; folder: string },
   argv: readonly string[],
@@ -39,7 +39,7 @@ export function wrap(
   const all = { SHELL: '/bin/sh', SHLVL: '1', ...env, ...projectEnv(folder), [RUN_MARK]: mark };
   const lines = Object.entries(all).flatMap(([name, value]) => {
     if (value === undefined) return [];
-    if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(name)) throw new Error(`A variable cannot be called ${JSON.stringify(name)}`);
+    if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(name)) throw new Error(`${JSON.stringify(name)} is not a valid variable name`);
     return [`export ${name}=${shellQuote(value)}`];
   });
   const shell = ['/bin/sh', '-c', begin(before), 'sh'];
@@ -49,16 +49,16 @@ export function wrap(
   };
 }
 
-/** The account makes its settings file itself: the user writing into a folder that the account can change could be led elsewhere. */
+/** The account creates its own config file: if the user wrote into a folder that the account controls, a symlink could redirect it. */
 const homeScript = (gitConfig: string): string => `if ! [ -e "$HOME/.gitconfig" ]; then
   mkdir -p "$HOME" "$TMPDIR"
   printf %s ${shellQuote(gitConfig)} > "$HOME/.gitconfig"
   [ -e "$HOME/../.gitignore" ] || echo '*' > "$HOME/../.gitignore"
 fi 2>/dev/null`;
 
-/** Lines for scripts that run as root. A broken entry would disable sudo for everybody, so it is checked before it is put in its place. */
+/** Lines for scripts that run as root. A broken entry would disable sudo for everyone, so it is checked before it is installed. */
 export const sudoersLines = (account: string, uid: number, group: 'root' | 'wheel'): string[] => [
-  'staged=$(mktemp /etc/sudoers.d/.qvt.XXXXXX)', // sudo reads no file with a dot in its name
+  'staged=$(mktemp /etc/sudoers.d/.qvt.XXXXXX)', // sudo ignores files with a dot in their name
   `trap 'rm -f "$staged"' EXIT`,
   `cat > "$staged" <<'EOF_SUDOERS'`,
   `#${uid} ALL=(${account}) NOPASSWD: ALL`,
@@ -70,8 +70,8 @@ export const sudoersLines = (account: string, uid: number, group: 'root' | 'whee
 ];
 
 /**
- * Lines for scripts that run as root: they stop when another user has such an account, since two users of one computer may both call a
- * project "app".
+ * Lines for scripts that run as root. They stop if the account belongs to another user of this computer, who may also have a project called
+ * "app".
  */
 export function refuseOfOthers(account: string, uid: number): string[] {
   const entry = shellQuote(sudoersPathFor(account));

@@ -5,14 +5,14 @@ import { isInside } from '../base/paths.ts';
 
 export type Wanted = {
   home: string;
-  /** The search path that the programs of a project get. */
+  /** The PATH for a project's programs. */
   path: string;
   names: readonly string[];
-  /** The folder of the fetched tools: TOOL/VERSION/… */
+  /** The folder with the downloaded tools: TOOL/VERSION/… */
   root: string;
 };
 
-/** What the account must be able to read, and no more than that: a fetched tool as a whole, any other program alone or with its package. */
+/** The minimum that the account must be able to read: a downloaded tool as a whole, any other program alone or with its package. */
 export function toolPlaces({ home, path, names, root }: Wanted): string[] {
   const places = new Set<string>();
   for (const folder of path.split(delimiter).filter((one) => isInside(home, one))) {

@@ -13,27 +13,27 @@ import type { Project } from './records.ts';
 import { failure, type Ran, type Run, type RunOptions, run as runHere, succeeds } from './run.ts';
 import type { Confined, Start } from './sudo.ts';
 
-/** What an account needs on folders above the ones that it uses: Node asks for the attributes of each. It lists nothing there. */
+/** What an account needs on the folders above those it uses, because Node reads the attributes of each. It can't list them. */
 const PASSAGE = '(S,RA)';
-/** The whole tree below, going on past single files that refuse. Links themselves are meant, and not what they lead to. */
+/** Applies to the whole tree, continues after errors, and changes symlinks instead of their targets. */
 const ALL = ['/T', '/C', '/L', '/Q'];
 
-/** The account with the computer's name before it, as "runas" looks for saved passwords. */
+/** The account name prefixed with the computer's name, as "runas" looks up saved passwords. */
 const fullName = (account: string): string => `${process.env.COMPUTERNAME ?? hostname()}\\${account}`;
 
-/** The text as one between single quotes of PowerShell. */
+/** Quotes text as a single-quoted PowerShell string. */
 export const psQuote = (text: string): string => `'${text.replaceAll("'", "''")}'`;
 
 /**
- * Whether the account's password is saved. "cmdkey /list" names each account on a line of its own. A longer name can hold a shorter one, so
- * the whole line counts.
+ * Whether the account's password is saved. Matches whole words in the output of "cmdkey /list", because one name can be part of a longer
+ * one.
  */
 const hasCredential = (listing: string, account: string): boolean =>
   listing.split(/\r?\n/).some((line) => line.split(/[\s=\\]+/).includes(account));
 
 /**
- * Saves its input as the password of an account: the system's own tool would want the password on its command line. "runas" reads only a
- * password of type 2, for logging on, whose flag 4 says that it belongs to the user of that name.
+ * Saves its input as an account's password, which the system's own tool would need on its command line. "runas" only reads passwords of
+ * type 2 (logon) with flag 4, which means that they belong to the user of that name.
  */
 const saveScript = (account: string): string => `$ErrorActionPreference = 'Stop'
 Add-Type -Namespace Quib -Name Store -MemberDefinition @'
@@ -56,7 +56,7 @@ $one.Size = 2 * $secret.Length
 $one.Secret = [Runtime.InteropServices.Marshal]::StringToCoTaskMemUni($secret)
 if (-not [Quib.Store]::CredWriteW([ref]$one, 0)) { throw "error $([Runtime.InteropServices.Marshal]::GetLastWin32Error())" }`;
 
-/** Closes files with several names to changes: package managers link one file into all projects, so a change here would be a change there. */
+/** Makes hard-linked files read-only: package managers link one file into all projects, so a change here would affect the others. */
 const sharedScript = (account: string, folder: string): string => `$ErrorActionPreference = 'Stop'
 $no = New-Object Security.AccessControl.FileSystemAccessRule(${psQuote(account)}, 'WriteData, AppendData, WriteAttributes, WriteExtendedAttributes', 'Deny')
 Get-ChildItem -LiteralPath ${psQuote(folder)} -Recurse -Force -File -ErrorAction SilentlyContinue | Where-Object { $_.LinkType -eq 'HardLink' } | ForEach-Object {
@@ -93,7 +93,7 @@ export class WindowsBackend implements SandboxBackend {
   async initializeProject({ id, folder }: Project): Promise<void> {
     const account = usernameFor(id, 'win32');
     const name = psQuote(account);
-    const password = `Q-${randomPassword()}`; // where the system wants letters of several kinds
+    const password = `Q-${randomPassword()}`; // for password rules that require several kinds of characters
     await this.#elevate(
       (secret) => [
         `$sec = ConvertTo-SecureString (Get-Content -LiteralPath ${psQuote(secret)}) -AsPlainText -Force`,
@@ -101,7 +101,7 @@ export class WindowsBackend implements SandboxBackend {
         `if (-not (Get-LocalUser -Name ${name} -ErrorAction SilentlyContinue)) {`,
         `  New-LocalUser -Name ${name} -Password $sec -PasswordNeverExpires -AccountNeverExpires -UserMayNotChangePassword | Out-Null`,
         '} else {',
-        `  Set-LocalUser -Name ${name} -Password $sec`, // this password is saved next
+        `  Set-LocalUser -Name ${name} -Password $sec`, // the same password is saved below
         '}',
         'try {',
         `  Remove-LocalGroupMember -Group 'Users' -Member ${name} -ErrorAction SilentlyContinue`,
@@ -114,28 +114,29 @@ export class WindowsBackend implements SandboxBackend {
     const saved = await this.#powershell(['-EncodedCommand', encoded], { input: `${password}\n`, limitMs: 30_000 });
     if (saved.code !== 0) throw new Error(failure(`The password of ${account} could not be saved`, saved));
 
-    // Single files may refuse, such as those that the account has made itself. Whether the rest is enough shows when the account is tried out.
+    // Some files may fail, such as those that the account created itself. Whether the rest is enough becomes clear when the account is
+    // tested.
     const ran = await this.#run(['icacls', folder, '/grant', `${account}:(OI)(CI)M`, ...ALL], { limitMs: 120_000 });
     if (ran.code !== 0) console.error(`[sandbox/windows] ${failure(`access to ${folder} is not complete`, ran)}`);
     const closed = await this.#powershell(['-Command', sharedScript(account, folder)], { limitMs: 120_000 });
     if (closed.code !== 0)
-      throw new Error(failure(`Files that ${folder} shares with others could not be closed`, closed));
+      throw new Error(failure(`Could not restrict files that ${folder} shares with others`, closed));
     await this.#openWay(account, [folder]);
   }
 
-  /** Lets the account run programs in these places, and also the Node and the relay that carry them. */
+  /** Lets the account run programs in these places, plus the Node and the relay that run them. */
   async grantExecAccess({ id }: Project, places: readonly string[]): Promise<void> {
     const account = usernameFor(id, 'win32');
     const all = [...places, dirname(process.execPath), dirname(relay())].filter((path) => existsSync(path));
     for (const place of all) {
-      const passedOn = statSync(place).isDirectory() ? '(OI)(CI)' : ''; // a single file refuses what it cannot pass on
+      const passedOn = statSync(place).isDirectory() ? '(OI)(CI)' : ''; // inheritance flags fail on a single file
       const ran = await this.#run(['icacls', place, '/grant', `${account}:${passedOn}RX`, ...ALL]);
       if (ran.code !== 0) console.error(`[sandbox/windows] ${failure(`grantExecAccess on ${place} failed`, ran)}`);
     }
     await this.#openWay(account, all);
   }
 
-  /** Folders of the system refuse, and are open to all anyway. */
+  /** Fails on system folders, which are open to everyone anyway. */
   async #openWay(account: string, to: readonly string[]): Promise<void> {
     for (const path of new Set(to.flatMap(ancestorsOf)))
       await this.#run(['icacls', path, '/grant', `${account}:${PASSAGE}`, '/Q']);
@@ -169,19 +170,19 @@ export class WindowsBackend implements SandboxBackend {
       };
     };
 
-  /** The child of ours that stands for the program ends the program with itself, so no command line is needed. */
+  /** Not needed: when our relay process ends, so does the program it runs. */
   buildKillCmd = (): null => null;
-  /** Nothing to do, for the same reason: all programs end with the children of ours that stand for them. */
+  /** Not needed, for the same reason. */
   endAll = async (): Promise<void> => {};
   tend = async (): Promise<void> => {};
 
-  /** Without the folders of a newer PowerShell, in which the browser may have been started: the one of the system cannot load what lies there. */
+  /** Drops the module path, which the browser may have inherited from a newer PowerShell. The system's version can't load those modules. */
   #powershell(args: readonly string[], options: RunOptions): Promise<Ran> {
     const env = Object.entries(process.env).filter(([name, value]) => value && name.toLowerCase() !== 'psmodulepath');
     return this.#run(['powershell.exe', '-NoProfile', ...args], { ...options, env: Object.fromEntries(env) as never });
   }
 
-  /** `script` is told where the secret lies: in a folder of the user's alone, until the script has read it. */
+  /** `script` gets the path of the secret, which is in a private folder until the script has read it. */
   async #elevate(script: (secret: string) => string[], secret = ''): Promise<void> {
     const folder = await mkdtemp(join(tmpdir(), 'qvt-'));
     const [file, log, place] = ['init.ps1', 'init.log', 'secret'].map((name) => join(folder, name)) as [
@@ -197,7 +198,7 @@ export class WindowsBackend implements SandboxBackend {
         ...script(place),
         'Stop-Transcript | Out-Null',
       ];
-      await writeFile(file, `\uFEFF${lines.join('\r\n')}\r\n`); // without the mark, letters beyond English are misread
+      await writeFile(file, `\uFEFF${lines.join('\r\n')}\r\n`); // without the byte order mark, non-ASCII letters are misread
       const start = `$p = Start-Process -FilePath 'powershell.exe' -ArgumentList '-NoProfile','-ExecutionPolicy','Bypass','-File',${psQuote(`"${file}"`)} -Verb RunAs -Wait -PassThru; `;
       const judge = `if ($p.ExitCode -ne 0) { throw "elevated script exit $($p.ExitCode)" }`;
       const line = ['-ExecutionPolicy', 'Bypass', '-Command', start + judge];

@@ -11,7 +11,7 @@ export class Held<News> {
     void this.#tellAll();
   }
 
-  /** `hear` answers false when its page was gone. Then the next reader hears the same news. */
+  /** `hear` returns false if its page was gone. The next listener then gets the same event. */
   follow(hear: Hear<News>): () => void {
     this.#readers.add(hear);
     void this.#tellAll();

@@ -1,9 +1,9 @@
 /** Which part of a file a request wants. */
 
-/** Both ends are included; null means all of it. */
+/** Both ends are inclusive; null means the whole file. */
 export type ParsedRange = { start: number; end: number } | 'unsatisfiable' | null;
 
-/** Reads one range. A header that is not understood counts as none at all. */
+/** Parses a single range. Headers that it doesn't understand are ignored. */
 export function parseRange(header: string | undefined, total: number): ParsedRange {
   const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '') ?? [];
   if (!first && !last) return null;

@@ -23,7 +23,7 @@ const life = (ended: () => void) => {
 let served: { port: number; url: string };
 
 type Reply = { status: number; headers: IncomingHttpHeaders; body: Buffer };
-/** Asks for exactly this path: `fetch` would tidy it. */
+/** Requests exactly this path; `fetch` would normalize it. */
 const ask = (path: string, headers: Record<string, string> = {}, { port } = served): Promise<Reply> =>
   new Promise((resolve, reject) => {
     get({ host: '127.0.0.1', port, path, headers, agent: false }, async (response) => {
@@ -53,7 +53,7 @@ beforeAll(async () => {
 });
 afterAll(() => end());
 
-test('whole files and parts of them', async () => {
+test('whole files and byte ranges are served', async () => {
   const whole = { status: 200, range: undefined, text: '0123456789' };
   const none = (total: number) => ({ status: 416, range: `bytes */${total}`, text: '' });
   const part = (range: string, text: string) => ({ status: 206, range: `bytes ${range}/10`, text });
@@ -83,7 +83,7 @@ test('whole files and parts of them', async () => {
   });
 });
 
-test('nothing but regular files of the folder', async () => {
+test('only regular files in the folder are served', async () => {
   for (const path of [
     '/missing',
     '/folder',
@@ -96,7 +96,7 @@ test('nothing but regular files of the folder', async () => {
     expect(await ask(path), path).toMatchObject({ status: 404, body: Buffer.from('not found') });
 });
 
-test('only the app and what it serves may read it', async () => {
+test('only the app and what it serves can read the files', async () => {
   const other = await manager.serve({ dir: 'folder' }, life);
   const allowed = async (origin: string) => (await ask('/', { origin })).headers['access-control-allow-origin'];
   expect(await allowed(notes)).toBe(notes);
@@ -107,13 +107,13 @@ test('only the app and what it serves may read it', async () => {
   await expect(ask('/', {}, other)).rejects.toThrow('ECONNREFUSED');
 });
 
-test.skipIf(whyNot !== '')('another user of the machine gets nothing of it', async () => {
+test.skipIf(whyNot !== '')('another user of this computer cannot read the files', async () => {
   const look = `fetch('${served.url}').then(async (reply) => console.log(reply.status + (await reply.text())))`;
   const { stdout } = await promisify(execFile)('sudo', ['-n', '-u', USER, process.execPath, '-e', look]);
   expect(stdout).toBe('403\n');
 });
 
-test('a film of five gigabytes goes through without being held', async () => {
+test('a 5 GB video is streamed without being held in memory', async () => {
   expect((await ask('/film.mp4', { range: `bytes=${BIG - 8}-` })).body.toString()).toBe('far away');
   const before = process.memoryUsage().rss;
   let size = 0;

@@ -28,7 +28,7 @@ const CONTENT_TYPES: Record<string, string> = {
 
 const contentType = (path: string): string => CONTENT_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream';
 
-/** Files are sent in pieces of this size. With smaller ones a film would take more time for the pieces than for its bytes. */
+/** The chunk size for sending files. With smaller chunks, a movie would spend more time on overhead than on its data. */
 const PIECE_BYTES = 512 * 1024;
 
 const addressOf = (port: number): string => `http://127.0.0.1:${port}`;
@@ -62,7 +62,7 @@ export class ServeManager {
     return { port, url: addressOf(port) };
   }
 
-  /** Closes the server. Answers that are on their way are still sent. */
+  /** Closes the server. Responses in progress are still sent. */
   unserve(port: number): void {
     this.#servers.get(port)?.close();
     this.#servers.delete(port);
@@ -70,8 +70,7 @@ export class ServeManager {
 
   async #answer(folder: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { host, origin, range: wanted } = request.headers;
-    // Another site could give this machine a name of its own and then read the files as its own page. So only the plain address is
-    // answered.
+    // Another site could point its own domain at this machine and read the files as its own. So only the plain address is answered.
     const isMeant = host === `127.0.0.1:${request.socket.localPort}` && (await isOwnUser(request.socket));
     if (!isMeant) return void response.writeHead(403).end();
     const isOurs = [...this.#servers.keys()].some((port) => origin === addressOf(port));
@@ -106,11 +105,11 @@ export class ServeManager {
   }
 }
 
-/** In pieces, as fast as the other side takes them. */
+/** In chunks, as fast as the other side accepts them. */
 async function send(file: FileHandle, part: { start: number; end: number }, response: ServerResponse): Promise<void> {
   const content = file.createReadStream({ ...part, autoClose: false, highWaterMark: PIECE_BYTES });
   await pipeline(content, response, { end: false });
-  // The file has become shorter: nobody may wait for the rest.
+  // The file got shorter: don't keep the client waiting for the rest.
   if (content.bytesRead <= part.end - part.start) response.destroy();
   else response.end();
 }

@@ -9,7 +9,7 @@ const life = (end: () => void) => {
   return () => void ends.delete(end);
 };
 
-test('every byte comes through, and whoever comes late hears all of it', async () => {
+test('all bytes are forwarded, and late listeners get everything from the start', async () => {
   const bridge = new SocketBridge();
   const { id, port } = await bridge.listen(0, life);
   expect(id).toBe('srv1');
@@ -19,7 +19,7 @@ test('every byte comes through, and whoever comes late hears all of it', async (
   await bridge.write(client, EVERY_BYTE);
   const accepted = await new Promise<string>((resolve) => bridge.connections(id)!.follow(resolve));
 
-  bridge.close(id); // its connections go on
+  bridge.close(id); // its connections stay open
   const heard = { [client]: '', [accepted]: '' };
   const stop = bridge.socket(accepted)!.data.follow((data) => {
     heard[accepted] += data;
@@ -37,7 +37,7 @@ test('every byte comes through, and whoever comes late hears all of it', async (
   await vi.waitFor(() => expect(ends.size).toBe(0));
 });
 
-test('a slow reader holds the sender, in both directions', async () => {
+test('a slow reader pauses the sender, in both directions', async () => {
   const bridge = new SocketBridge();
   const other = Promise.withResolvers<Socket>();
   const server = createServer({ allowHalfOpen: true }, other.resolve).listen(0, '127.0.0.1');
@@ -64,7 +64,7 @@ test('a slow reader holds the sender, in both directions', async () => {
   await bridge.socket(id)!.closed;
 });
 
-test('a refused connection says why and closes', async () => {
+test('a refused connection reports the reason and closes', async () => {
   const bridge = new SocketBridge();
   const { id, port } = await bridge.listen(undefined, life);
   bridge.close(id);

@@ -14,17 +14,17 @@ export type BridgedSocket = {
   readonly connected: Promise<boolean>;
   readonly data: Output;
   readonly failed: Promise<Error | null>;
-  /** Resolves after the connection has ended and all that it brought was heard. */
+  /** Resolves once the connection has ended and all of its data has been read. */
   readonly closed: Promise<void>;
 };
 type Listener = { server: Server; connections: Held<string> };
 type Kept = BridgedSocket & {
   socket: Socket;
-  /** Set when nobody wants the rest of what the connection brought. */
+  /** Set when the rest of the connection's data is no longer wanted. */
   isLeft: boolean;
 };
 
-/** How long a closed connection is remembered: a page that was just loaded anew still learns of the end. */
+/** How long a closed connection is remembered, so that a page that just reloaded learns that it ended. */
 const REMEMBERED_MS = 60_000;
 
 export class SocketBridge {
@@ -35,12 +35,12 @@ export class SocketBridge {
   socket(id: string): BridgedSocket | undefined {
     return this.#sockets.get(id);
   }
-  /** The ids of connections that a listener has accepted. */
+  /** The ids of the connections that a listener has accepted. */
   connections(listenerId: string): Held<string> | undefined {
     return this.#listeners.get(listenerId)?.connections;
   }
 
-  /** Answers the id at once. A connection that fails later is reported as an event of this id. */
+  /** Returns the id immediately. A connection that fails later is reported as an event for this id. */
   connect(host: string, port: number, life: Life): string {
     return this.#track(connect({ host, port }), life);
   }
@@ -51,7 +51,7 @@ export class SocketBridge {
     const server = createServer((socket) => connections.tell(this.#track(socket, life)));
     server.listen(port, '127.0.0.1');
     await once(server, 'listening');
-    server.on('error', () => {}); // the server goes on when it could not accept a connection, for want of files
+    server.on('error', () => {}); // keeps the server running if it can't accept a connection, as with too many open files
     this.#listeners.set(id, { server, connections });
     server.on(
       'close',
@@ -60,7 +60,7 @@ export class SocketBridge {
     return { id, port: (server.address() as AddressInfo).port };
   }
 
-  /** Writes, and resolves when the connection takes more. */
+  /** Writes, and resolves when the connection accepts more. */
   async write(id: string, data: string): Promise<void> {
     const socket = this.#sockets.get(id)?.socket;
     if (socket) await writeTo(socket, Buffer.from(data, 'latin1'));
@@ -70,7 +70,7 @@ export class SocketBridge {
     this.#sockets.get(id)?.socket.end();
   }
 
-  /** Closes a socket or a listener. Connections that a listener has accepted go on. */
+  /** Closes a socket or listener. Connections that a listener has accepted stay open. */
   close(id: string): void {
     const kept = this.#sockets.get(id);
     if (kept) kept.isLeft = true;

@@ -14,7 +14,7 @@ export async function showBackgroundTasks(
     resizable: true,
     given: null,
   });
-  // The window asks again in a moment, so after a failure it keeps the list that it shows.
+  // The window keeps asking, so after an error it simply keeps the list it has.
   window.on('list', () =>
     list().then(
       (tasks) => window.say('tasks', tasks),

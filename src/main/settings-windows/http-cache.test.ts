@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import type { OpenOwnWindow } from '../../platform/index.ts';
 import { showHttpCacheSettings } from './http-cache.ts';
 
-test('the limit is kept as it was understood, and a disk that refuses it is told', async () => {
+test('the limit is saved in normalized form, and write errors are reported', async () => {
   const userData = join(mkdtempSync(join(tmpdir(), 'cache-size-')), 'data');
   const said: unknown[][] = [];
   let save = (_typed: string): unknown => null;
@@ -17,7 +17,7 @@ test('the limit is kept as it was understood, and a disk that refuses it is told
   })) as unknown as OpenOwnWindow;
   await showHttpCacheSettings({ platform: { openWindow }, userData });
 
-  writeFileSync(userData, ''); // no folder can be here
+  writeFileSync(userData, ''); // a file in place of the folder
   await save('100');
   rmSync(userData);
   mkdirSync(userData);

@@ -5,7 +5,7 @@ export type RemoteDesktopsDeps = {
   getSettings(): RemoteDesktops['given'];
   setHostEnabled(enabled: boolean): void;
   setDeviceLabel(label: string): void;
-  /** The listener is called when a device has connected or gone. */
+  /** Calls the listener when a device connects or disconnects. */
   onChange(listener: () => void): () => void;
 };
 

@@ -4,7 +4,7 @@ import type { AnswerOf, Confirmed, Received } from '../../shared/bridge/declared
 import type { CommandAnswer, VANTLE_COMMANDS, VantleCommand } from '../../shared/bridge/vantle-commands.ts';
 import type { ShellWindowContext } from './context.ts';
 
-/** An exception reaches the chrome page as a failed reply. `whole` is the argument itself, for commands whose argument is no record. */
+/** If it throws, the chrome page gets a failed reply. `whole` is the raw argument, for commands whose argument is not a record. */
 type Answer<Entry> = (
   context: ShellWindowContext,
   sent: Received<Entry>,
@@ -12,12 +12,12 @@ type Answer<Entry> = (
 ) => AnswerOf<Entry> | Promise<AnswerOf<Entry>>;
 
 /**
- * What the question names beside its own words, such as a file; or the answer when there is nothing to ask about; or null to ask without a
+ * What to name in the prompt besides its fixed text, such as a file; or `answer` if there is nothing to ask about; or null to ask without a
  * name.
  */
 export type ToConfirm<Given = unknown> = { names?: string } | { answer: Given } | null;
 
-/** For commands that are declared as confirmed: the dispatcher calls `question`, asks the user, and then calls `confirmed`. */
+/** For commands declared as confirmed: the dispatcher calls `question`, asks the user, and then calls `confirmed`. */
 type ConfirmedAnswer<Entry> = {
   question(context: ShellWindowContext, sent: Received<Entry>): ToConfirm<AnswerOf<Entry>>;
   confirmed: Answer<Entry>;
@@ -29,10 +29,10 @@ type Answers<Table> = {
 export type Commands = Answers<typeof VANTLE_COMMANDS>;
 export type Routes = Answers<Omit<typeof BRIDGE_ROUTES, 'vantle:invoke'>>;
 
-/** What a command brings, and what it is to be answered. */
+/** What a command receives, and what it must return. */
 export type Sent<Command extends VantleCommand> = Received<(typeof VANTLE_COMMANDS)[Command]>;
 export type { CommandAnswer };
 
-/** The members of a record, whatever it is in truth. */
+/** The value as a record; empty if it isn't one. */
 export const fields = (value: unknown): Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};

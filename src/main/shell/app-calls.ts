@@ -8,7 +8,7 @@ import type { Shell } from './context.ts';
 type Calls = typeof APP_CALLS;
 type Topics = typeof APP_TOPICS;
 
-/** An exception reaches the caller as a failed call, with its message and its `code`. */
+/** If it throws, the call fails with the error's message and `code`. */
 export type AppCalls = {
   readonly [Name in keyof Calls]?: (
     caller: CallerOf<Calls[Name]>,
@@ -18,14 +18,14 @@ export type AppCalls = {
 };
 
 /**
- * Tells the state as it is now, and then each change. The function that is returned ends this, and is called at the latest when the caller
- * is gone. `key` is what the caller named behind the colon.
+ * Reports the current state, then every change. The returned function unsubscribes; it is called when the caller is gone, at the latest.
+ * `key` is what the caller put after the colon.
  */
 export type AppTopics = {
   readonly [Name in keyof Topics]?: (
     caller: CallerOf<Topics[Name]>,
     key: string,
-    /** Resolves when the caller has heard the news. */
+    /** Resolves when the caller has received the update. */
     tell: (news: NewsOf<Topics[Name]>) => unknown,
     shell: Shell,
   ) => void | (() => void);
@@ -33,7 +33,7 @@ export type AppTopics = {
 
 type Given = (caller: Caller, ...more: unknown[]) => unknown;
 
-/** `shell` is a function, since the shell is still being made here. It is called with each call. */
+/** `shell` is a function because the shell is still being created here. It is called on each request. */
 export function makeDispatcher(capabilities: readonly Capability[], shell: () => Shell): Dispatcher {
   const answers = collect(capabilities, 'calls');
   const follows = collect(capabilities, 'topics');
@@ -56,7 +56,7 @@ function collect(capabilities: readonly Capability[], kind: 'calls' | 'topics'):
   const all = new Map<string, Given>();
   for (const capability of capabilities) {
     for (const [name, answer] of Object.entries(capability[kind] ?? {})) {
-      if (all.has(name)) throw new Error(`"${name}" is answered twice, the second time by ${capability.name}.`);
+      if (all.has(name)) throw new Error(`"${name}" has two handlers, the second one in ${capability.name}.`);
       all.set(name, answer as Given);
     }
   }

@@ -9,81 +9,81 @@ import type { Commands, Routes } from './answers.ts';
 import type { AppCalls, AppTopics } from './app-calls.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
 
-/** What a capability can do with the program around the windows. */
+/** How a capability can control the program itself. */
 export type Program = {
   open(): void;
-  /** Quits. Where there is typed text to lose, the user is asked first. */
+  /** Quits. If typed text would be lost, asks the user first. */
   quit(): void;
-  /** Quits without a question and starts again, with the same windows or without one. For an installed copy alone. */
+  /** Quits without asking and starts again, with the same windows or none. Only for installed copies. */
   restart(options: { windows: boolean }): void;
 };
-/** Ends what the capability has started, as the browser quits. */
+/** Stops what the capability has started, when the browser quits. */
 export type End = () => void;
 
 /**
- * Everything but the name is optional. Functions for a window get its context. The capabilities are called in the order of the list; one
- * that throws is logged and does not stop the others.
+ * Everything except the name is optional. Functions for a window get its context. Capabilities are called in list order; if one throws, the
+ * error is logged and the others still run.
  */
 export type Capability = {
   readonly name: string;
-  /** Called once, before the first window. Only a returned promise is waited for. */
+  /** Called once, before the first window. Awaited only if it returns a promise. */
   start?(shell: Shell, program: Program): void | End | Promise<void | End>;
 
-  /** What it answers the chrome page. Who may ask stands where the command is declared, in shared/bridge. */
+  /** Its answers to the chrome page. Who may call a command is declared with it, in shared/bridge. */
   readonly commands?: Commands;
   readonly routes?: Routes;
-  /** What it answers the user's own apps, and what they can follow. Who may ask stands where it is declared, in shared/calls. */
+  /** Its answers to the user's own apps, and what they can subscribe to. Who may use them is declared with them, in shared/calls. */
   readonly calls?: AppCalls;
   readonly topics?: AppTopics;
-  /** Whether the user has granted this to the caller's site. One who says so is enough. */
+  /** Whether the user has granted this to the caller's site. One yes is enough. */
   isGranted?(caller: Caller, grant: Grant, shell: Shell): boolean;
 
-  /**
-   * The account or private session is open from now on, with a window or without one. The first account opens when all capabilities have
-   * started.
-   */
+  /** The account or private session is now open, with or without a window. The first account opens after all capabilities have started. */
   identityOpened?(identity: Identity, shell: Shell): void;
-  /** Pages of the account get a second storage, apart from its own: answer what they ask and judge what they fetch, as in the first one. */
+  /** The account's pages get a second session with separate storage: handle their prompts and check their requests as in the main one. */
   storageOpened?(storage: { session: Session; identity: Identity }, shell: Shell): void;
-  /** The identity's last window has closed and nobody else holds it, or the program ends. `identity.ends` ends what belongs to it alone. */
+  /**
+   * The identity's last window has closed and nothing else holds it, or the program is quitting. `identity.ends` cleans up what belongs to
+   * it alone.
+   */
   identityClosed?(identity: Identity, shell: Shell): void;
 
-  /** Called once per window, before it has any page: the first visited page loads beside the chrome page. */
+  /** Called once per window, before it has any page: the first visited page loads in parallel with the chrome page. */
   windowOpened?(context: ShellWindowContext): void;
-  /** The capability's part of the page that the window will most likely show first. Being asked must change nothing. */
+  /** The capability's part of the page that the window will most likely show first. Must not have side effects. */
   firstPage?(context: ShellWindowContext): Partial<FirstPage>;
-  /** Once per window, after its chrome page loaded for the first time. */
+  /** Called once per window, after its chrome page first loads. */
   firstLoad?(context: ShellWindowContext): void;
-  /** The capability's part of the state that a freshly loaded chrome page gets; `state` holds the parts of those before it. */
+  /** The capability's part of the state sent to a newly loaded chrome page; `state` contains the parts of earlier capabilities. */
   state?(context: ShellWindowContext, state: ToldState): ToldState;
-  /** The chrome page has its state, also after each reload. */
+  /** The chrome page has its state. Called after each reload too. */
   pageReady?(context: ShellWindowContext): void;
   focusChanged?(context: ShellWindowContext, focused: boolean): void;
-  /** The user closes the window, which can still be read. Not called when the program ends or the window crashed. */
+  /** The user is closing the window, which can still be read. Not called when the program quits or the window crashed. */
   windowClosing?(context: ShellWindowContext): void;
   windowClosed?(context: ShellWindowContext): void;
 
-  /** A page attached as a guest of the window, before its first document of ours is shown. */
+  /** A page was attached as a guest of the window. Its first real document is not shown yet. */
   guestAttached?(context: ShellWindowContext, guest: Contents): void;
-  /** For a capability that judges where pages may go. When it did not start, pages go nowhere by themselves. */
+  /** For a capability that checks where pages may go. If it failed to start, pages can't navigate on their own. */
   readonly isGuard?: boolean;
   /**
-   * True keeps a page or popup where it is, and so does an exception. Not asked when the user names the address, only when the page goes by
-   * itself.
+   * Returning true or throwing blocks the navigation. Only called when a page or popup navigates on its own, not when the user enters an
+   * address.
    */
   refusesNavigation?(context: ShellWindowContext, page: Contents, url: string): boolean;
-  /** True keeps a page or popup from opening this window, and so does an exception. */
+  /** Returning true or throwing stops a page or popup from opening this window. */
   refusesWindow?(context: ShellWindowContext, opener: Contents, request: OpenRequest): boolean;
-  /** `tab` is the page at the start of the chain, which may be the opener itself. */
+  /** `tab` is the page at the start of the chain, which may be `opener` itself. */
   popupOpened?(context: ShellWindowContext, popup: Contents, opener: Contents, tab: Contents): void;
-  /** A password to offer in the context menu of a password field. Only the first one that has this is asked. */
+  /** A password to offer in the context menu of a password field. Only the first capability that has this is asked. */
   suggestPassword?(context: ShellWindowContext, guest: Contents, menu: ContextMenu): Promise<PasswordSuggestion | null>;
 
-  /** The user switched ad blocking on or off, for all windows of the process. */
+  /** The user turned ad blocking on or off, for all windows of the process. */
   adblockChosen?(on: boolean, shell: Shell): void;
-  /** An account's data is gone for good. Whatever the capability keeps elsewhere for the same person must go now as well. */
+  /** An account's data has been deleted for good. Also delete whatever the capability stores elsewhere for the same user. */
   accountDeleted?(account: { userId: string; localId: string }, shell: Shell): void;
-  /** A profile's data is about to be deleted: let go of everything held for it. A failure stops the deletion. */
+  /** A profile's data is about to be deleted: release everything held for it. An error cancels the deletion. */
   releaseProfile?(
     profile: { id: string; root: string; session: Session; tabIds: string[] },
     shell: Shell,

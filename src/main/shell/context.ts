@@ -16,103 +16,105 @@ export type ShellOpenOptions = {
   /** Never reuse an open window. */
   forceNew?: boolean;
   privateSessionId?: string;
-  /** Whose permission decisions a private session uses; the account used last when absent. */
+  /** Whose permission decisions a private session uses; by default, those of the account used last. */
   privateAccountId?: string;
   profileId?: string;
-  /** The window takes the keyboard once its page hears keys; until then the window before passes on what is typed. */
+  /** The window takes focus once its page can receive keys. Until then, the previous window forwards what is typed. */
   quiet?: boolean;
   initialUrl?: string;
-  /** An address handed over by another application; takes precedence over `initialUrl`. */
+  /** An address passed on by another application; takes precedence over `initialUrl`. */
   externalUrl?: string;
   restoredWindowState?: WinState;
-  /** The tabs to show, at most two; two open as a split. */
+  /** The tabs to show, two at most (as a split view). */
   restoredVisibleTabIds?: string[];
   privacy?: { private?: boolean; guest?: boolean };
 };
 
-/** State that all shell windows share. What belongs to one window is in its context, what a capability needs with it (kept.ts). */
+/**
+ * State shared by all shell windows. A single window's state is in its context, a single capability's is kept by that capability (kept.ts).
+ */
 export type UnifiedShellState = {
-  /** The shell window opened or focused last, of any identity. */
+  /** The most recently opened or focused shell window, of any identity. */
   shellWin: Window | null;
   shellLayoutQuitting: boolean;
-  /** How many windows each identity had when the quitting began. */
+  /** How many windows each identity had when quitting started. */
   windowsAtQuit: Map<string, number>;
-  /** Ids of the accounts whose windows are just being brought back. */
+  /** Ids of the accounts whose windows are being restored. */
   readonly restoringLayouts: Set<string>;
-  /** Local ids of accounts that are being added: they have windows, and nobody who signed in yet. */
+  /** Local ids of accounts that are being added: they have windows, but no signed-in user yet. */
   readonly pendingAccountWindows: Set<string>;
 };
 
 export type ShellWindowContext = {
   readonly shell: Shell;
   readonly win: Window;
-  /** Id of the window's own page, kept through reloads. */
+  /** The id of the window's own page, kept across reloads. */
   readonly shellContentsId: number;
-  /** `initialUrl` and `externalUrl` count for the first "ready" only, which removes them. */
+  /** `initialUrl` and `externalUrl` only apply to the first "ready", which removes them. */
   readonly opts: ShellOpenOptions;
-  /** The identity to which the window belongs. */
+  /** The identity that the window belongs to. */
   readonly identity: Identity;
-  /** The account whose windows it stands among: "default" also for a private one. What it goes by is `identity.accountId`. */
+  /** The account whose windows it is grouped with: "default" even if private. For the account it goes by, see `identity.accountId`. */
   readonly localId: string;
   readonly isPrivate: boolean;
-  /** The window was the first of its identity when it was made. */
+  /** Whether this was its identity's first window when it was created. */
   readonly isIdentityPrimary: boolean;
   readonly savedView: WindowViewState;
   /** The session of `identity`. */
   readonly contentSession: Session;
   identityLayoutRestoring(): boolean;
-  /** Address of the document the window shows now, "" when the window is gone. */
+  /** The address of the window's current document; "" if the window is gone. */
   shellUrl(): string;
-  /** The guest with this id if this window holds it. */
+  /** The guest with this id, if it belongs to this window. */
   ownedGuest(rawId: unknown, command: string): Contents | null;
-  /** Sends to this window's page, in order, once it said "ready". */
+  /** Sends to the window's page, in order, once it has said "ready". */
   send<Channel extends BridgeEventChannel>(channel: Channel, ...payload: EventPayload<Channel>): void;
-  /** The page said "ready" and gets what waited for it. */
+  /** The page said "ready" and gets the queued messages. */
   pageReady(): void;
-  /** Another document takes the page's place: what is sent waits for its "ready". */
+  /** Another document replaces the page: messages are queued until it says "ready". */
   pageLeft(): void;
-  /** Whatever must end with the window. */
+  /** Everything that must end with the window. */
   readonly disposables: DisposableStack;
 
-  // What changes while the window is open. It goes with this object, so there is nothing to clean up.
+  // What changes while the window is open. It goes away with this object, so there is nothing to clean up.
   view: WindowViewState;
   visibleTabIds: string[];
-  /** The place of a window that is not drawn yet, whose own bounds say nothing. */
+  /** The bounds of a window that isn't drawn yet, whose own are meaningless. */
   opening?: WinState;
 };
 
 export type Shell = {
   readonly platform: Platform;
   readonly settings: Settings;
-  /** Folder of the own files. */
+  /** The browser's own data folder. */
   readonly userData: string;
   readonly version: string;
-  /** Runs from a work tree, not from a package. */
+  /** Runs from a working tree, not from a package. */
   readonly development: boolean;
   readonly env: Readonly<Record<string, string | undefined>>;
   readonly argv: readonly string[];
   readonly state: UnifiedShellState;
   readonly accounts: AccountStore;
-  /** The identities that are open now. */
+  /** The identities that are currently open. */
   readonly identities: Identities;
-  /** What the user's own apps, their tasks and other devices ask. */
+  /** Answers the user's own apps, their tasks, and other devices. */
   readonly calls: Dispatcher;
-  /** Which windows there are, whose they are, and which is in front. */
+  /** Which windows are open, whose they are, and which one is in front. */
   readonly windows: WindowRegistry;
   readonly capabilities: readonly Capability[];
-  /** Lets every capability act in turn; one that throws is logged. Answers which did. */
+  /** Calls `run` for every capability. Errors are logged. Returns the capabilities that threw. */
   eachCapability(run: (capability: Capability) => void): Capability[];
   /** Opens a shell window or reuses an open one. */
   openUnifiedShell(options?: ShellOpenOptions): Window;
   /** Brings the identity's first window to the front, or opens one. */
   openAccountWindow(localId: string): void;
-  /** Opens the sign-in page with nobody's tabs around it; launch routing sets it. */
+  /** Opens the sign-in page without anyone's tabs around it. Set by launch routing. */
   openSignIn: (() => Promise<void>) | null;
   contextOf(window: Window): ShellWindowContext | null;
   /** The session of an account: the default one for "" and "default". */
   sessionForLocalId(localId?: string): Session;
-  /** userData for "default", else the account's own folder below it. */
+  /** `userData` for "default", otherwise the account's own folder in it. */
   dataRoot(localId?: string): string;
-  /** Runs at every "before quit"; layouts are saved while the windows are still open. */
+  /** Runs on every "before quit", to save layouts while the windows are still open. */
   beforeQuit(): void;
 };

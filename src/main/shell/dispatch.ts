@@ -21,14 +21,14 @@ type Answers = Map<
 const commands = perShell(({ capabilities }) => answersOf(capabilities, 'commands'));
 const limits = perWindow(() => new CommandRateLimiter());
 
-/** Answers the chrome pages. Each may speak only for its own window; any other page gets null. */
+/** Answers the chrome pages. Each can only act for its own window; any other page gets null. */
 export function serveBridge(shell: Shell): void {
   const serve = (route: string, answer: (context: ShellWindowContext, args: unknown[]) => Promise<unknown>) =>
     shell.platform.channels.handle(route, 'chrome', async ({ contents }, ...args) => {
       const context = contents.window && shell.contextOf(contents.window);
       return context?.win.contents === contents ? ((await answer(context, args)) ?? null) : null;
     });
-  commands.of(shell); // finds two answers to the same command already at the start
+  commands.of(shell); // throws on startup if a command has two answers
   serve('vantle:invoke', (context, [name, argument]) => dispatchCommand(context, name, argument));
   const routes = answersOf(shell.capabilities, 'routes');
   for (const [route, entry] of Object.entries(BRIDGE_ROUTES))
@@ -86,10 +86,10 @@ async function answer(
   return answering.confirmed(context, sent, argument);
 }
 
-/** How a box stands on its window, and the signal that takes the box away. */
+/** How a dialog appears on its window, and a signal that closes it. */
 export type Asked = Pick<Parameters<Dialogs['messageBox']>[0], 'manner' | 'signal'>;
 
-/** Asks the user in a native box on the window. */
+/** Asks the user in a native dialog on the window. */
 export const isConfirmed = (
   { shell: { platform }, win }: ShellWindowContext,
   confirm: Question,
@@ -105,7 +105,7 @@ function answersOf(capabilities: readonly Capability[], kind: 'commands' | 'rout
   const all: Answers = new Map();
   for (const capability of capabilities) {
     for (const [name, answer] of Object.entries(capability[kind] ?? {})) {
-      if (all.has(name)) throw new Error(`"${name}" is answered twice, the second time by ${capability.name}.`);
+      if (all.has(name)) throw new Error(`"${name}" has two handlers, the second one in ${capability.name}.`);
       all.set(name, answer as Answer);
     }
   }

@@ -9,7 +9,7 @@ export function firstLoad(context: ShellWindowContext): void {
   ulog('chrome', 'shell did-finish-load → show');
   show(context);
   if (savedView.fullscreen) win.setFullscreen(true);
-  void checkPlace(win, shell.env).catch(() => {}); // the page has gone
+  void checkPlace(win, shell.env).catch(() => {}); // the page is gone
   shell.eachCapability((capability) => capability.firstLoad?.(context));
 }
 
@@ -20,20 +20,20 @@ function show({ shell: { env }, win }: ShellWindowContext): void {
 }
 
 /**
- * Moves a new window wholly into sight. The system may have placed it before it had its size, and the displays known at the start are those
- * of the last run. The chrome page knows the display that the window is on or nearest to.
+ * Moves a new window fully into view. The system may have placed it before it had its size, and the displays known on startup are those of
+ * the last run. The chrome page knows which display the window is on or closest to.
  */
 async function checkPlace(win: Window, env: Shell['env']): Promise<void> {
   if (env.QUIB_BACKGROUND_LAUNCH === '1') return;
   const [place, area] = (await win.contents.run(`(async () => {
-    // The engine may tell the page later how large its window is.
+    // The engine may report the window's size to the page late.
     while (!outerWidth || !outerHeight) await new Promise((resolve) => setTimeout(resolve, 50));
     return [
       { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
       { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
     ];
   })()`)) as [Rect, Rect];
-  if (win.destroyed || win.maximized || win.minimized || win.fullscreen) return; // the desktop looks after these
+  if (win.destroyed || win.maximized || win.minimized || win.fullscreen) return; // the desktop takes care of these
   const fitting = clampIntoWorkArea(place, area);
   if (JSON.stringify(fitting) !== JSON.stringify(place)) win.setBounds(fitting);
 }

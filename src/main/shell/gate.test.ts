@@ -4,7 +4,7 @@ import { VANTLE_COMMANDS } from '../../shared/bridge/vantle-commands.ts';
 import { CommandRateLimiter } from '../base/rate-limiter.ts';
 import { confirmDestructive, resolveOwnedGuest } from './gate.ts';
 
-test('a refused burst does not push the next accepted call further out', () => {
+test('rejected calls do not delay the next allowed one', () => {
   let now = 0;
   const limits = new CommandRateLimiter(() => now);
   const refused = { ok: false, reason: 'rate-limited', limit: 2, windowMs: 60_000 };
@@ -15,7 +15,7 @@ test('a refused burst does not push the next accepted call further out', () => {
   expect(calls).toEqual([null, null, refused, refused, null, refused, null]);
 });
 
-test('a window reaches its own live guests only', () => {
+test('a window can reach only its own live guests', () => {
   const platform = fakePlatform();
   const options = {
     session: platform.sessions.default,
@@ -36,7 +36,7 @@ test('a window reaches its own live guests only', () => {
   ).toEqual([mine.id, mine.id, 'not-owned', 'not-owned', 'no-guest', 'bad-id', 'bad-id', 'bad-id', 'bad-id', 'bad-id']);
 });
 
-test('only the confirming button destroys something', async () => {
+test('only the confirm button allows a destructive action', async () => {
   const answers = [
     async () => 1,
     async () => 0,

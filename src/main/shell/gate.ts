@@ -5,7 +5,7 @@ import type { Confirmation } from '../../shared/bridge/declared.ts';
 export type Question = Omit<Confirmation, 'declined'>;
 type MessageBox = Parameters<Dialogs['messageBox']>[0];
 
-/** "local" for our own installed app. The engine has no other app, so the scheme alone tells. */
+/** "local" for our own installed app. The engine has no other app, so checking the scheme is enough. */
 export function callerOriginFor(documentUrl: string): 'local' | 'remote' {
   const protocol = URL.parse(documentUrl)?.protocol;
   return protocol === 'file:' || protocol === 'isolated-app:' ? 'local' : 'remote';
@@ -14,7 +14,7 @@ export function callerOriginFor(documentUrl: string): 'local' | 'remote' {
 export type OwnedGuestResult =
   { ok: true; guest: Contents } | { ok: false; reason: 'bad-id' | 'no-guest' | 'not-owned' };
 
-/** The guest with this id, when the window holds it. The engine knows that; the chrome page only names the id. */
+/** The guest with this id, if it belongs to the window. The engine decides that; the chrome page only gives the id. */
 export function resolveOwnedGuest(
   rawId: unknown,
   win: Window,
@@ -27,7 +27,7 @@ export function resolveOwnedGuest(
   return guest.window === win && guest !== win.contents ? { ok: true, guest } : { ok: false, reason: 'not-owned' };
 }
 
-/** Return, Escape and closing the box all mean Cancel, and so does a box that cannot be shown. */
+/** Return, Escape, and closing the dialog all mean Cancel, and so does a dialog that can't be shown. */
 export async function confirmDestructive(
   { title, message, detail, button }: Question,
   show: (box: MessageBox) => Promise<number>,

@@ -13,12 +13,12 @@ const fails = () => {
 const popup = { url: 'https://b.test/', disposition: 'popup', width: 0, height: 0 } as const;
 
 test.each<[string, Capability, boolean, 'popup' | 'deny']>([
-  ['has nothing against it', { name: 'x', refusesNavigation: () => false, refusesWindow: () => false }, true, 'popup'],
-  ['fails to judge', { name: 'x', refusesNavigation: fails, refusesWindow: fails }, false, 'deny'],
+  ['allows it', { name: 'x', refusesNavigation: () => false, refusesWindow: () => false }, true, 'popup'],
+  ['throws', { name: 'x', refusesNavigation: fails, refusesWindow: fails }, false, 'deny'],
   ['is a guard that did not start', { name: 'x', isGuard: true, start: fails }, false, 'deny'],
-  ['is a guard that knows nothing of the account', { name: 'x', isGuard: true, identityOpened: fails }, false, 'deny'],
-  ['did not start, and guards nothing', { name: 'x', start: fails, guestAttached: fails }, true, 'popup'],
-])('a page where somebody %s', async (_, capability, goes, opens) => {
+  ['is a guard that could not open the account', { name: 'x', isGuard: true, identityOpened: fails }, false, 'deny'],
+  ['did not start, but is not a guard', { name: 'x', start: fails, guestAttached: fails }, true, 'popup'],
+])('navigation when a capability %s', async (_, capability, goes, opens) => {
   const userData = mkdtempSync(join(tmpdir(), 'guests-'));
   const platform = fakePlatform();
   const shell = createShell({

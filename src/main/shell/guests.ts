@@ -14,15 +14,15 @@ export function attachGuest(context: ShellWindowContext, guest: Contents): void 
 }
 
 /**
- * Attaches a page that lies over a part of another one. It is treated like a popup of that page, but Escape does not close it, since it may
- * need the key itself.
+ * Attaches a page that covers part of another one. It is treated like a popup of that page, except that Escape doesn't close it, since it
+ * may need the key itself.
  */
 export function attachPageOver(context: ShellWindowContext, page: Contents, below: Contents): void {
   context.shell.eachCapability((capability) => capability.popupOpened?.(context, page, below, below));
   attachOpenPolicy(context, page, below);
 }
 
-/** Decides where a page or its popup goes, and about every window that it wants to open. `tab` is the page at the start of the chain. */
+/** Decides where a page or its popup may go, and which windows it may open. `tab` is the page at the start of the chain of openers. */
 function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = opener): void {
   const { shell, send } = context;
   const judge = (request: OpenRequest): OpenVerdict => {
@@ -45,7 +45,7 @@ function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = o
   });
 }
 
-/** What no capability could judge is refused, and the user learns why nothing happens. */
+/** If a capability can't decide, the request is refused, and the user is told why. */
 function isRefused(context: ShellWindowContext, refuses: (capability: Capability) => boolean | undefined): boolean {
   const { shell, send } = context;
   for (const capability of shell.capabilities) {
@@ -53,7 +53,7 @@ function isRefused(context: ShellWindowContext, refuses: (capability: Capability
       if (capability.isGuard && notStarted.of(shell).has(capability)) throw new Error('it did not start');
       if (refuses(capability)) return true;
     } catch (error) {
-      ulog('chrome', `${capability.name} could not judge a page`, { error: String(error) }, 'error');
+      ulog('chrome', `${capability.name} could not check a page`, { error: String(error) }, 'error');
       send('vantle:toast', {
         id: 'not-judged',
         kind: 'info',
@@ -67,6 +67,6 @@ function isRefused(context: ShellWindowContext, refuses: (capability: Capability
   return false;
 }
 
-/** The text of the link to this address. A busy page has only a moment to answer, so that its links are not held up. */
+/** The text of the link to this address. A busy page only gets a moment to answer, so that its links aren't delayed. */
 const linkText = (page: Contents, url: string): Promise<string> =>
   Promise.race([page.call('link-text', [url], { world: OWN_WORLD }).catch(() => ''), setTimeout(BUSY_MS, '')]);

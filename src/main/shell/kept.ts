@@ -6,7 +6,7 @@ import type { Identity } from '../identities/index.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
 
 export type Kept<Owner, Value> = {
-  /** The owner's value, made when somebody first asks for it. */
+  /** The owner's value, created on first use. */
   of(owner: Owner): Value;
   set(owner: Owner, value: Value): void;
 };
@@ -15,10 +15,10 @@ export const perWindow = <Value>(make: (context: ShellWindowContext) => Value): 
   kept(make);
 export const perShell = <Value>(make: (shell: Shell) => Value): Kept<Shell, Value> => kept(make);
 
-/** Goes when the account or private session closes: one that opens again begins anew. */
+/** Dropped when the account or private session closes, so it starts fresh if reopened. */
 export function perIdentity<Value>(make: (identity: Identity, shell: Shell) => Value): {
   of(shell: Shell, identity: Identity): Value;
-  /** The identity's value where there is one already. */
+  /** The identity's value, if it has been created. */
   known(identity: Identity): Value | undefined;
 } {
   const values = new WeakMap<Identity, { value: Value }>();

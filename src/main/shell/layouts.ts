@@ -10,7 +10,7 @@ const waiting = new WeakMap<ShellWindowContext, NodeJS.Timeout>();
 export const layoutPath = (shell: Shell, localId?: string): string =>
   join(shell.dataRoot(localId), 'chrome-window-state.json');
 
-/** Writes the places and views of the identity's open windows. `open` is false when the last of them is just closing. */
+/** Saves the positions and views of the identity's open windows. `open` is false if the last of them is just closing. */
 export function saveLayout(shell: Shell, localId?: string, open = true): void {
   const { platform, windows } = shell;
   saveWinStatesTo(
@@ -23,7 +23,7 @@ export function saveLayout(shell: Shell, localId?: string, open = true): void {
 }
 
 /**
- * Saves a little later, for what changes with every click on a tab or all the while a window is dragged. Closing and quitting save at once.
+ * Debounced, for changes that come with every tab switch, or continuously while a window is dragged. Closing and quitting save immediately.
  */
 export function saveLayoutSoon(context: ShellWindowContext): void {
   const { shell, win, isPrivate, localId } = context;
@@ -39,8 +39,8 @@ export function saveLayoutSoon(context: ShellWindowContext): void {
 }
 
 /**
- * From now on no closing window changes a layout: the next start brings back what is open now. Quitting is announced more than
- * once, and what the windows still say meanwhile counts as long as all of them are there.
+ * From now on, closing windows doesn't change the layout: the next start restores what is open now. Quitting may be announced more than
+ * once, and changes in between still count as long as all windows are there.
  */
 export function saveLayoutsForQuit(shell: Shell): void {
   const { state, windows, identities } = shell;

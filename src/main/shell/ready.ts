@@ -12,10 +12,9 @@ export const shell: Capability = {
   name: 'shell',
   commands: {
     ready: (context) => {
-      // The state is made and sent in one go: nothing may change the dock between what the window is told and what main notes that it was
-      // told.
+      // Created and sent synchronously: the dock must not change between what the window is told and what the main process records as told.
       tell(context.win, 'vantle:state', initialState(context));
-      // Waiting messages go out after the state, which would take back the tabs that they open.
+      // Queued messages go out after the state, which would remove the tabs that they open.
       context.pageReady();
       context.shell.eachCapability((capability) => capability.pageReady?.(context));
       return null;
@@ -30,7 +29,7 @@ function initialState(context: ShellWindowContext): ToldState {
     primaryWindow: !isPrivate && shell.windows.isPrimary(win),
     privateWindow: isPrivate,
     profile: shell.accounts.nameTag(localId),
-    // The state holds only what is set: a quick user may have opened something already, which stays open.
+    // Only contains what is set: a fast user may already have opened something, which stays open.
     ui: { panel: view.panel ?? null, fullscreen: view.fullscreen === true },
   };
   shell.eachCapability((capability) => {
@@ -40,7 +39,7 @@ function initialState(context: ShellWindowContext): ToldState {
   return state;
 }
 
-/** What `initialState` will most likely make the window show. The page drops it should it be wrong. */
+/** What the window will most likely show after `initialState`. The page discards a wrong guess. */
 export function firstPage(context: ShellWindowContext): FirstPage | undefined {
   const { shell, view } = context;
   const page: Partial<FirstPage> = { panel: view.panel ?? null, fullscreen: view.fullscreen === true };

@@ -57,7 +57,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   contents.on('failed-load', ({ mainFrame, description }) => {
     if (mainFrame) console.error(`[chrome] shell loadFile failed: ${description}`);
   });
-  // Until the new document says "ready" itself, messages would reach nobody.
+  // Until the new document says "ready", messages would be lost.
   contents.on('committed', ({ mainFrame, sameDocument }) => {
     if (mainFrame && !sameDocument) context.pageLeft();
   });
@@ -76,7 +76,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
     whenClosed(context);
     init.gone(context);
   });
-  firstPage(context); // reads its files while the engine comes up: the window's page will wait for the answer
+  firstPage(context); // reads its files while the engine starts, because the window's page will wait for the answer
   return context;
 }
 
@@ -143,10 +143,10 @@ function createContext(
   return context;
 }
 
-/** The chrome page's messages, which wait while it loads. */
+/** The chrome page's messages, queued while it loads. */
 function sendsTo(win: Window, isQuiet: boolean): Pick<ShellWindowContext, 'send' | 'pageReady' | 'pageLeft'> {
   let waiting: (() => void)[] | null = [];
-  /** Messages that were sent and may never be heard, since the page may be dying. */
+  /** Messages that were sent but may never arrive, because the page may be crashing. */
   const underway = new Set<() => void>();
   let takesKeyboard = isQuiet;
   return {
@@ -199,7 +199,7 @@ function followFocus(context: ShellWindowContext): void {
   win.on('blur', () => changed(false));
 }
 
-/** The window that was opened by key from another one, which still hears what is typed for it. */
+/** A window opened from this one by keyboard. This one forwards the keys typed for it until it has focus. */
 const nextWindow = perWindow<{ win: Window; isTyped?: true; hasCome?: true } | null>(() => null);
 export function sendTypedTo(context: ShellWindowContext, win: Window): void {
   const next: ReturnType<typeof nextWindow.of> = { win };
@@ -212,7 +212,7 @@ export function sendTypedTo(context: ShellWindowContext, win: Window): void {
 function followNavigationKeys(context: ShellWindowContext): void {
   const { shell, win, send, disposables } = context;
   const stay = () => nextWindow.set(context, null);
-  // The page also tells by itself that it was touched, but that news takes another way and may come later than the key.
+  // The page also reports that it was touched, but on another route, which may be slower than the key.
   const run = (command: string | null, { touched }: Contents, time?: number) => {
     stay();
     if (command) send('vantle:run-command', command, touched, time);
@@ -220,15 +220,15 @@ function followNavigationKeys(context: ShellWindowContext): void {
   win.on('app-command', run);
   win.on('focus', () => {
     const next = nextWindow.of(context);
-    if (next && !next.hasCome) return; // the keyboard only moves between this window's own pages, late on a busy machine
-    if (next) void win.contents.send('quib:keep-keys', Date.now()); // what is typed from now on is for this window again
+    if (next && !next.hasCome) return; // focus only moves between this window's own pages, late on a busy machine
+    if (next) void win.contents.send('quib:keep-keys', Date.now()); // from now on, keys are meant for this window again
     stay();
   });
   win.on('typed', (typed) => {
     const next = nextWindow.of(context);
     const other = next && shell.contextOf(next.win);
     if (!other) return send('vantle:typed', typed);
-    // As in a new tab, what one types at once in a new window is an address.
+    // As in a new tab, text typed right after opening a window is an address.
     if (!next.isTyped && !beginsText(typed.key)) return;
     if (!next.isTyped) other.send('vantle:run-command', 'focus-omni', false);
     next.isTyped = true;

@@ -10,12 +10,12 @@ type Site = {
   documents: Set<AbortSignal>;
   ends: Set<() => void>;
   missed: number;
-  /** The addresses that the site's pages had last. */
+  /** The last known addresses of the site's pages. */
   last: string[];
 };
 
 const LOOK_MS = 250;
-/** After so many looks without a page its site counts as closed. A page that is loaded anew, or wakes up, is missing for a moment. */
+/** After this many checks without a page, a site counts as closed. Pages are briefly missing while they reload or wake up. */
 const MISSES = 12;
 /** The same after a crash: the engine and its windows have to come back before the pages do. */
 const MISSES_AFTER_CRASH = 120;
@@ -36,8 +36,8 @@ class SiteLife {
   }
 
   /**
-   * `end` is called once, when no page of the caller's site is left in its account; what a task or device has started ends with that.
-   * The result forgets it.
+   * Calls `end` once, when the account has no page of the caller's site left, or when the calling task or device is gone. Call the result
+   * to cancel.
    */
   endWith(caller: Caller, end: () => void): () => void {
     const { identity, origin, gone } = caller;
@@ -65,7 +65,7 @@ class SiteLife {
     };
   }
 
-  /** Gives the pages more time: all of them have gone at once, and come back by themselves. */
+  /** Gives the pages more time, because all of them disappeared at once and will come back. */
   bePatient(): void {
     for (const site of this.#sites.values()) {
       site.documents.clear();
@@ -73,23 +73,20 @@ class SiteLife {
     }
   }
 
-  /**
-   * The addresses of pages that were lost with the engine: those of the account's sites that still have something running and no page any
-   * more.
-   */
+  /** The addresses of pages that were lost with the engine: those of the account's sites that still have something running but no page. */
   lostPages({ id }: Identity): string[] {
     return [...this.#sites.values()]
       .filter((site) => site.identity.id === id && this.#pagesOf(site).length === 0)
       .flatMap(({ last }) => last);
   }
 
-  /** Pages whose sites have something running that ends with the last of them. */
+  /** Pages of sites with something running that ends when the last of them closes. */
   pagesAtWork(): Contents[] {
     return [...this.#sites.values()].flatMap((site) => this.#pagesOf(site));
   }
 
   #pagesOf({ identity, origin }: Site): Contents[] {
-    // A page that still loads counts by the address that it was sent to.
+    // A page that is still loading counts by its requested address.
     const isOf = ({ url, wanted }: Contents) => URL.parse(url || wanted)?.origin === origin;
     return this.#pages().filter((page) => !page.destroyed && page.session === identity.session && isOf(page));
   }

@@ -5,7 +5,7 @@ import { perShell } from './kept.ts';
 
 export const notStarted = perShell(() => new Set<Capability>());
 
-/** A capability that others do not depend on may fail: the browser then starts without it and the log says so. */
+/** A capability that no other depends on may fail: the browser logs the error and starts without it. */
 export async function startCapabilities(shell: Shell, program: Program): Promise<DisposableStack> {
   const ends = new DisposableStack();
   for (const capability of shell.capabilities) {
@@ -18,7 +18,7 @@ export async function startCapabilities(shell: Shell, program: Program): Promise
       console.error(error);
     }
   }
-  void shell.identities.default; // opens the first account, also when no window will
+  void shell.identities.default; // opens the first account, even if no window will
   ends.defer(() => shell.identities.end());
   return ends;
 }

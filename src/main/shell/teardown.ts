@@ -3,21 +3,21 @@ import type { ShellWindowContext } from './context.ts';
 import { saveLayout } from './layouts.ts';
 import { tell } from './tell.ts';
 
-/** The window is still there and can be read. */
+/** The window still exists and can be read. */
 export function whenClosing(context: ShellWindowContext, crashed: boolean): void {
   const { shell, isPrivate, localId } = context;
   const { state, windows } = shell;
   if (state.shellLayoutQuitting || context.identityLayoutRestoring()) return;
-  // With this window in it, so that an identity's last window comes back where it was.
+  // Includes this window, so that an identity's last window reopens where it was.
   if (!isPrivate) saveLayout(shell, localId, windows.ofIdentity(localId).length > 1);
   if (!crashed) shell.eachCapability((capability) => capability.windowClosing?.(context));
 }
 
-/** The window is gone and no longer counts among the open ones. */
+/** The window is gone and no longer counts as open. */
 export function whenClosed(context: ShellWindowContext): void {
   const { shell, win, isPrivate, localId } = context;
   const { state, windows } = shell;
-  context.disposables.dispose(); // leaves the registries before anything asks them
+  context.disposables.dispose(); // leaves the registries before anything queries them
   if (
     !state.shellLayoutQuitting &&
     !context.identityLayoutRestoring() &&

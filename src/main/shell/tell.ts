@@ -1,7 +1,7 @@
 import type { Window } from '../../platform/index.ts';
 import type { BridgeEventChannel, EventPayload } from '../../shared/bridge/bridge-port-protocol.ts';
 
-/** Sends at once, to whichever chrome page the window has. `context.send` waits until the page is ready. */
+/** Sends immediately, to whatever chrome page the window has. `context.send` waits until the page is ready. */
 export function tell<Channel extends BridgeEventChannel>(
   window: Window,
   channel: Channel,

@@ -43,7 +43,7 @@ function setup({ userData = mkdtempSync(join(tmpdir(), 'shell-')), env = {} as R
     quit,
     sent: (window: Window, channel: string) =>
       (window as FakeWindow).contents.sent.filter(([name]) => name === channel).map(([, payload]) => payload),
-    /** Loads the window's page and lets it say that it is ready. */
+    /** Loads the window's page and reports it as ready. */
     async load(window: Window) {
       const { contents } = window as FakeWindow;
       contents.emit('committed', { url: contents.url, mainFrame: true, sameDocument: false });
@@ -57,7 +57,7 @@ function setup({ userData = mkdtempSync(join(tmpdir(), 'shell-')), env = {} as R
   };
 }
 
-test('a launch reuses the window in front, but never a private one', async () => {
+test('a launch reuses the front window, unless it is private', async () => {
   const { shell, sent, load } = setup();
   const first = shell.openUnifiedShell();
   expect(shell.openUnifiedShell({ externalUrl: 'https://a.test/', initialUrl: 'https://b.test/' })).toBe(first);
@@ -72,7 +72,7 @@ test('a launch reuses the window in front, but never a private one', async () =>
   expect(second.bounds).toMatchObject({ x: secret.bounds.x + 28, y: secret.bounds.y + 28 });
 });
 
-test('a window that asks for its tabs again stays with the address that it was opened for', async () => {
+test('a window that requests its tabs again keeps the address it was opened for', async () => {
   const { shell, load } = setup();
   await load(shell.openUnifiedShell());
   const window = shell.openUnifiedShell({ forceNew: true, externalUrl: 'https://a.test/' });
@@ -82,14 +82,14 @@ test('a window that asks for its tabs again stays with the address that it was o
   }
 });
 
-test('what is sent while the page loads, reloads or dies waits for the next one, in order', async () => {
+test('messages sent while the page loads, reloads, or crashes are delivered to the next one in order', async () => {
   const { shell, load, sent } = setup();
   const win = shell.openUnifiedShell() as FakeWindow;
   const send = (url: string) => shell.contextOf(win)!.send('vantle:new-tab', { url, background: false });
   send('1');
   await load(win);
   const { send: deliver } = win.contents;
-  win.contents.send = async () => false; // dying, which nobody knows yet
+  win.contents.send = async () => false; // crashing, unnoticed so far
   send('2');
   win.contents.send = deliver;
   await turn();
@@ -100,7 +100,7 @@ test('what is sent while the page loads, reloads or dies waits for the next one,
   expect(sent(win, 'vantle:new-tab')).toMatchObject([{ url: '1' }, { url: '2' }, { url: '3' }]);
 });
 
-test('quitting and starting again brings the same windows back, each with its view', async () => {
+test('quitting and restarting restores the same windows, each with its view', async () => {
   const before = setup();
   const windows = [
     before.shell.openUnifiedShell(),
@@ -111,13 +111,13 @@ test('quitting and starting again brings the same windows back, each with its vi
     await before.load(window);
     window.setBounds({ x: index * 100, y: index * 50, width: 900 + index, height: index ? 700 : 150 });
   }
-  await turn(); // by then they stand there
+  await turn(); // by then they are in position
   before.shell.openUnifiedShell({ privateSessionId: 'secret' });
   before.shell.beforeQuit();
-  for (const [index, window] of windows.entries()) // what they say at their end
+  for (const [index, window] of windows.entries()) // the last state they report
     before.shell.contextOf(window)!.view = { panel: { kind: 'history', pos: 'right', size: 300 + index } };
   before.shell.beforeQuit();
-  windows[0]!.close(); // by an engine that was told to end as well
+  windows[0]!.close(); // by an engine that was also told to quit
   await turn();
   await before.quit();
 
@@ -133,7 +133,7 @@ test('quitting and starting again brings the same windows back, each with its vi
   expect(closedWindows(after.shell).list()).toEqual([]);
 });
 
-test('every account that had windows at the end gets them back, that of the window in front first', async () => {
+test("every account with open windows gets them back, starting with the front window's account", async () => {
   const before = setup();
   before.shell.accounts.bind('ann', 'Ann', true);
   const [bob, cid] = ['bob', 'cid'].map((name) => before.shell.accounts.bind(name, name).localId);
@@ -155,7 +155,7 @@ test('every account that had windows at the end gets them back, that of the wind
   expect(after.shell.windows.active()).toBe(after.platform.opened[0]);
 });
 
-test('the page that the browser is started for lies behind none of the windows that come back', async () => {
+test('the page that the browser was started for is in front of the restored windows', async () => {
   const { userData, shell, platform, load } = setup();
   const saved = { width: 700, height: 500 };
   writeFileSync(join(userData, 'chrome-window-state.json'), JSON.stringify({ version: 4, windows: [saved, saved] }));
@@ -166,7 +166,7 @@ test('the page that the browser is started for lies behind none of the windows t
   expect(shell.windows.active()).toBe(asked);
 });
 
-test('a start that is cut short loses no window’s place', async () => {
+test("an interrupted start keeps every window's saved position", async () => {
   const { userData, shell } = setup();
   const saved = { x: 5, y: 6, width: 700, height: 500, maximized: true, view: { fullscreen: true } };
   writeFileSync(join(userData, 'chrome-window-state.json'), JSON.stringify({ version: 4, windows: [saved, saved] }));
@@ -175,7 +175,7 @@ test('a start that is cut short loses no window’s place', async () => {
   expect(JSON.parse(readFileSync(join(userData, 'chrome-window-state.json'), 'utf8')).windows).toEqual([saved, saved]);
 });
 
-test('closed by hand, the last window of an identity comes back by itself where it was; only others can be reopened', async () => {
+test("an identity's last closed window is restored at the next start, and others can be reopened", async () => {
   const { shell, userData, layout, load } = setup();
   const { localId } = shell.accounts.bind('bob', 'Bob');
   const first = shell.openUnifiedShell({ forceNew: true });
@@ -196,7 +196,7 @@ test('closed by hand, the last window of an identity comes back by itself where 
   expect(shell.identities.byId(localId)).toBeNull();
 });
 
-test('each window has a split of its own, and a new one shows the tab that it was opened for', async () => {
+test('each window has its own split, and a new one shows the tab it was opened for', async () => {
   const { shell, load, command, platform } = setup();
   const first = shell.openUnifiedShell();
   const scope = dockScopeFor(shell.contextOf(first)!);
@@ -220,7 +220,7 @@ test('each window has a split of its own, and a new one shows the tab that it wa
   expect(await opened(secret)).toMatchObject({ privateWindow: false });
 });
 
-test('a private window leaves no file behind', async () => {
+test('a private window leaves no files behind', async () => {
   const { shell, userData, command, load } = setup();
   const files = () => readdirSync(userData, { recursive: true }).sort();
   const before = files();
@@ -237,7 +237,7 @@ test('a private window leaves no file behind', async () => {
   expect(shell.identities.byId('p1')).toBeNull();
 });
 
-test('an address given at the start joins the dock once; a reload does not open it again', async () => {
+test('a start address is added to the dock once, and a reload does not open it again', async () => {
   const { shell, load } = setup();
   const first = await load(shell.openUnifiedShell());
   const win = shell.openUnifiedShell({ forceNew: true, initialUrl: 'https://new.test/' });
@@ -247,7 +247,7 @@ test('an address given at the start joins the dock once; a reload does not open 
   expect((await load(win)).tabs).toHaveLength(opened.tabs.length);
 });
 
-test('a window closed while it opens, and an account nobody signed in to, leave nothing', async () => {
+test('a window closed while opening and an account without a sign-in leave nothing behind', async () => {
   const { shell, userData, command, load } = setup();
   const win = shell.openUnifiedShell();
   shell.openUnifiedShell({ forceNew: true }).close();
@@ -262,7 +262,7 @@ test('a window closed while it opens, and an account nobody signed in to, leave 
   expect(() => shell.openUnifiedShell({ profileId: localId })).toThrow('That account is not signed in on this device.');
 });
 
-test('links of the app store open beside it, and only as long as the tab is there', async () => {
+test('links in the app store open in other tabs, but only while the tab shows the store', async () => {
   const { platform, shell, sent, load } = setup();
   const window = shell.openUnifiedShell();
   await load(window);
@@ -279,7 +279,7 @@ test('links of the app store open beside it, and only as long as the tab is ther
   ]);
 });
 
-test('signing out opens nobody else’s window, but a place to sign in; after the last one comes the sign-in page', async () => {
+test("signing out opens a window for a new sign-in, not another account's", async () => {
   const { shell, command, platform, load } = setup();
   const signIns: number[] = [];
   shell.openSignIn = async () => void signIns.push(shell.windows.all().length);
@@ -302,7 +302,7 @@ test('signing out opens nobody else’s window, but a place to sign in; after th
   expect([signIns, shell.windows.all()]).toEqual([[1], []]);
 });
 
-test('deleting an account asks in a native box, and a failure on the way keeps the account', async () => {
+test('deleting an account asks in a native dialog, and a failure keeps the account', async () => {
   const { shell, command, platform, userData, load } = setup();
   const { localId } = shell.accounts.bind('bob', 'Bob');
   const own = shell.openUnifiedShell({ forceNew: true });

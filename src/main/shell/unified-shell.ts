@@ -145,7 +145,7 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
     },
   });
 
-  // Runs after the caller has got its window, and before anything else happens.
+  // Runs after the caller has its window, and before anything else happens.
   queueMicrotask(() => {
     for (const next of others) {
       shell.openUnifiedShell({
@@ -162,8 +162,8 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
 }
 
 /**
- * The other accounts that had windows when the program ended get theirs back as well, behind the one used last. `isAwaited`: somebody waits
- * for a page in the first window.
+ * Also reopens the windows that other accounts had when the program ended, behind those of the account used last. `isAwaited`: whether
+ * someone is waiting for a page in the first window.
  */
 function reopenAccounts(shell: Shell, first: Window, isAwaited: boolean): void {
   const { accounts, windows, env } = shell;
@@ -176,7 +176,7 @@ function reopenAccounts(shell: Shell, first: Window, isAwaited: boolean): void {
   );
   for (const localId of closed) shell.openAccountWindow(localId);
   if (closed.length === 0 && !isAwaited) return;
-  // The further windows of each account open in between, and the last one would stay in front.
+  // The accounts' other windows open in between, and the last one would stay in front.
   queueMicrotask(() => {
     const last = windows.all().at(-1);
     if (last === first) return;

@@ -5,11 +5,11 @@ import { DEFAULT_LOCAL_ID, type Identity } from '../identities/index.ts';
 type Entry = { win: Window; identity: Identity };
 
 export class WindowRegistry {
-  /** In the order of opening, which decides who is an identity's primary window. */
+  /** In the order of opening, which determines an identity's primary window. */
   readonly #entries = new Set<Entry>();
   #active: Entry | null = null;
 
-  /** The window becomes the active one. Call the result when it has closed. */
+  /** Makes the window the active one. Call the result when it has closed. */
   register(win: Window, identity: Identity): () => void {
     const entry = { win, identity };
     this.#entries.add(entry);
@@ -24,23 +24,23 @@ export class WindowRegistry {
     return this.#live().map(({ win }) => win);
   }
 
-  /** The windows of an account or a private session. Without an id: those of the first account. */
+  /** The windows of an account or private session; without an id, those of the first account. */
   ofIdentity(id: string = DEFAULT_LOCAL_ID): Window[] {
     return this.#of((identity) => identity.id === id);
   }
 
-  /** The windows of the account, and the private ones that were opened from them. */
+  /** The account's windows, including the private ones opened from them. */
   ofAccount(localId: string): Window[] {
     return this.#of(({ accountId }) => accountId === localId);
   }
 
-  /** The identity's first open window, which holds its notices. */
+  /** The identity's first open window, which shows its notices. */
   primary(id?: string): Window | null {
     return this.ofIdentity(id)[0] ?? null;
   }
 
   /**
-   * Whether the window is its identity's first and so holds the notices that only one window should show. Private windows have no such
+   * Whether the window is its identity's first, which shows the notices that only one window should show. Private windows have no such
    * notices.
    */
   isPrimary(win: Window): boolean {
@@ -48,12 +48,12 @@ export class WindowRegistry {
     return identity !== null && identity.kind !== 'private' && this.primary(identity.id) === win;
   }
 
-  /** Null for a window that is no open shell window. */
+  /** Null unless the window is an open shell window. */
   identityOf(win: Window | null): Identity | null {
     return this.#live().find((entry) => entry.win === win)?.identity ?? null;
   }
 
-  /** The window focused or opened last. */
+  /** The most recently focused or opened window. */
   active(): Window | null {
     if (!this.#active || this.#active.win.destroyed) this.#active = this.#live().at(-1) ?? null;
     return this.#active?.win ?? null;
@@ -64,7 +64,7 @@ export class WindowRegistry {
     if (entry) this.#active = entry;
   }
 
-  /** Who receives addresses from outside: the window in front, else the oldest. Private windows never do. */
+  /** The window that receives addresses from outside: the one in front, or else the oldest. Never a private one. */
   externalOpenTarget(): Window | null {
     const mayReceive = this.#of(({ kind }) => kind !== 'private');
     return mayReceive.find((win) => win === this.active()) ?? mayReceive[0] ?? null;

@@ -18,18 +18,18 @@ test.each<[string, WinState, object]>([
     { x: 2000, y: 50, width: 800, height: 600 },
   ],
   [
-    'comes over from a display that is gone, in proportion',
+    'moves over from a disconnected display, in proportion',
     { x: 2880, y: 1080, width: 1600, height: 1000, display: gone },
     { x: 480, y: 540, width: 800, height: 500 },
   ],
-  ['is centred when nothing of it could be seen', { x: -9000, y: 0, width: 800, height: 600 }, { x: 560, y: 240 }],
-  ['shrinks into the work area', { x: 10, y: 10, width: 16384, height: 900 }, { x: 0, y: 10, width: 1920 }],
+  ['is centered if it would be off screen', { x: -9000, y: 0, width: 800, height: 600 }, { x: 560, y: 240 }],
+  ['shrinks to fit the work area', { x: 10, y: 10, width: 16384, height: 900 }, { x: 0, y: 10, width: 1920 }],
 ])('a window %s', (name, state, expected) => {
   const displays = name.startsWith('stays') ? [main, screen('2', 1920)] : [main];
   expect(restoreWindowPlacement(state, displays)).toMatchObject(expected);
 });
 
-test('layouts of all versions are read, and one bad window costs only itself', () => {
+test('layouts of all versions are read, and a damaged window affects only itself', () => {
   const good = {
     width: 800,
     height: 600,
@@ -55,6 +55,6 @@ test.each([
   [['t2', 't3'], ['t1', 't2', 't3'], { visibleTabIds: ['t2', 't3'], missingTabs: 0, view: { activeTabId: 't3' } }],
   [['t2', 't3'], ['t1', 't2'], { visibleTabIds: ['t2'], missingTabs: 1, view: { activeTabId: 't2' } }],
   [['t2', 't3'], ['t1'], { visibleTabIds: [], missingTabs: 2, view: { activeTabId: 't1' } }],
-])('a closed window of %j shows what %j still has', (tabIds, dock, expected) => {
+])('reopening a window with %j restores the tabs that are still in %j', (tabIds, dock, expected) => {
   expect(resolveClosedWindow({ id: 'w', tabIds, view: { activeTabId: 't3' }, closedAt: 0 }, dock)).toEqual(expected);
 });

@@ -8,13 +8,13 @@ export const MAX_RESTORED_WINDOWS = 12;
 const MIN_WIDTH = 320;
 const MIN_HEIGHT = 240;
 const MAX_SIZE = 16_384;
-/** Which panels there are is the chrome page's affair, which drops one that it does not know. */
+/** The chrome page defines which panels exist, and drops unknown ones. */
 const PANEL_KIND = /^[a-z][a-z-]{0,39}$/;
 
 export type DisplayAnchor = { id: string; workArea: Rect; scaleFactor: number };
 
 export type WinState = {
-  /** The window's place. Without one the system chooses. */
+  /** The window's position. By default, the system chooses one. */
   x?: number;
   y?: number;
   width: number;
@@ -84,7 +84,7 @@ export function validWinState(value: unknown): WinState | null {
   return state;
 }
 
-/** Understands the files of all versions; the oldest held one bare window. */
+/** Reads the files of all versions; the oldest contained just one window. */
 export function decodeWindowStates(value: unknown): WinState[] {
   const raw = record(value);
   const list = [4, 3, 2].includes(raw.version as number) && Array.isArray(raw.windows) ? raw.windows : [value];
@@ -142,7 +142,7 @@ export function targetDisplay<D extends PlacementDisplay>(state: WinState, displ
   return displays.find((display) => display.primary) ?? displays[0]!;
 }
 
-/** Fits a saved window onto the displays there are, so that it always opens where it can be seen. */
+/** Fits a saved window onto the current displays, so that it always opens in view. */
 export function restoreWindowPlacement(state: WinState, displays: PlacementDisplay[]): WinState {
   const usable = displays.filter(
     ({ workArea, scaleFactor }) => isArea(workArea) && isNumber(scaleFactor) && scaleFactor > 0,
@@ -189,7 +189,7 @@ export function captureWinState(
   if (window.destroyed) return null;
   const { maximized, fullscreen } = window;
   const { x, y, width, height } = maximized || fullscreen ? window.normalBounds : window.bounds;
-  // A smaller window would be refused when the file is read, and so be lost.
+  // A smaller window would be rejected when the file is read, and so be lost.
   const state: WinState = { x, y, width: Math.max(width, MIN_WIDTH), height: Math.max(height, MIN_HEIGHT), maximized };
   if (displays.length > 0) {
     const { id, workArea, scaleFactor } = targetDisplay(state, displays);
@@ -198,22 +198,22 @@ export function captureWinState(
   return { ...state, view: { ...sanitizeWindowViewState(view), fullscreen } };
 }
 
-/** Moves a window that no display shows any part of into the middle of one. */
+/** Moves a window that is entirely off-screen to the middle of a display. */
 export function bringIntoSight(window: Window, displays: PlacementDisplay[]): void {
   const { bounds, destroyed, maximized, minimized, fullscreen } = window;
-  if (destroyed || maximized || minimized || fullscreen || displays.length === 0) return; // the desktop looks after the others
+  if (destroyed || maximized || minimized || fullscreen || displays.length === 0) return; // the desktop takes care of the others
   if (displays.some(({ workArea }) => overlap(bounds, workArea) > 0)) return;
   const { x, y, width, height } = restoreWindowPlacement({ ...bounds }, displays);
   window.setBounds({ x, y, width, height });
 }
 
 /**
- * Whether the windows of the file were open when the program ended. The last window that was closed by hand is in the file too, but was not
+ * Whether the windows in the file were open when the program ended. If the user closed the last window, it is in the file too, but was not
  * open.
  */
 export const wereOpen = (file: string): boolean => readJson(file, (value) => record(value).open === true) === true;
 
-/** Saves where the windows are. A failure costs no more than their places, so it is not reported. */
+/** Saves where the windows are. An error only loses their positions, so it isn't reported. */
 export function saveWinStatesTo(
   file: string,
   windows: Window[],
@@ -257,7 +257,7 @@ function overlap(a: Rect, b: Rect): number {
   return width > 0 && height > 0 ? width * height : 0;
 }
 
-/** The item with the highest score; of several the first. */
+/** The item with the highest score; of several, the first. */
 function best<T>(items: T[], scoreOf: (item: T) => number): { item: T; score: number } {
   return items
     .map((item) => ({ item, score: scoreOf(item) }))

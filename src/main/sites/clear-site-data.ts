@@ -7,12 +7,12 @@ import { type CommandAnswer, perIdentity, type Sent, type ShellWindowContext } f
 
 const STORAGE_KINDS: readonly StorageKind[] = ['cache', 'localStorage', 'indexedDB', 'serviceWorkers'];
 
-/** Hears of which hosts the user has deleted the cookies. */
+/** Called with the hosts whose cookies the user has deleted. */
 export const cookiesDeleted = perIdentity(() => new Set<(hosts: string[]) => unknown>());
 
 type Asked = Sent<'clear-site-data'>;
 
-/** The site that is meant, or null when none is named. */
+/** The site to clear, or null if none is given. */
 export function siteToClear({ domain, subdomains }: Asked): { bare: string; hostname: string; wide: boolean } | null {
   const site = URL.parse(
     `http://${String(domain ?? '')
@@ -36,7 +36,7 @@ export async function clearSiteData(
   const kinds = STORAGE_KINDS.filter((kind) => asked.includes(kind));
   const within = (host: string) => host === hostname || (wide && host.endsWith(`.${hostname}`));
   try {
-    // Cookies know no ports, storage does.
+    // Cookies ignore ports, storage doesn't.
     const hosts = new Set([bare]);
     for (const host of (await session.cookies.get({})).map(hostOf))
       if (host !== hostname && within(host)) hosts.add(host);
@@ -51,7 +51,7 @@ export async function clearSiteData(
         if (url && /^https?:$/.test(url.protocol) && within(url.hostname)) origins.add(url.origin);
       }
     if (kinds.length > 0) await session.clearStorage({ origins: [...origins], kinds });
-    // The cookies by which the site knew the user are gone, so its pushes have nobody to reach.
+    // The cookies that identified the user to the site are gone, so its pushes would reach nobody.
     if (asked.some((kind) => kind !== 'cache')) endPushes(shell, identity, ({ origin }) => origins.has(origin));
     return { ok: true, hosts: [...hosts] };
   } catch (error) {
@@ -62,5 +62,5 @@ export async function clearSiteData(
 
 const hostOf = ({ domain }: { domain: string }): string => domain.replace(/^\./, '').toLowerCase();
 
-/** A cookie of the domain above signs the user in to the site as well. */
+/** A cookie of the parent domain also signs the user in to the site. */
 const isSentTo = (host: string, domain: string): boolean => domain.startsWith('.') && host.endsWith(domain);

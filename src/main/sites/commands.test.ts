@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
 import { startMain } from '../shell/testing/main.ts';
 
-test('site data goes for the hosts that were named, after the user said so', async () => {
+test('clearing site data needs confirmation and affects only the given hosts', async () => {
   await using main = startMain();
   const { platform, ask, open } = main;
   const window = await open();
@@ -23,14 +23,14 @@ test('site data goes for the hosts that were named, after the user said so', asy
   expect((await cookies.get({})).map(({ domain }) => domain)).toEqual(['notexample.com']);
   expect(await clear({ domain: ' . ' })).toEqual({ ok: false });
 
-  const secret = await open({ privateSessionId: 'secret' }); // has things of its own, and clears only those
+  const secret = await open({ privateSessionId: 'secret' }); // has its own data, and clears only that
   expect(await ask(secret, 'clear-site-data', { domain: 'notexample.com', types: ['cookies'] })).toMatchObject({
     ok: true,
   });
   expect(await cookies.get({})).toHaveLength(1);
 });
 
-test('an icon is fetched once, whatever came of it', async () => {
+test('an icon is fetched only once, even if that fails', async () => {
   await using main = startMain();
   const { ask, open } = main;
   const window = await open();

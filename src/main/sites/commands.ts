@@ -46,8 +46,8 @@ async function sitesCatalog({ settings }: Shell): Promise<CatalogSite[]> {
 }
 
 /**
- * How many icons are kept. Each is asked for once by its own site and once by all others, whatever comes of it; over a long day the oldest
- * are forgotten.
+ * How many icons are cached. Each is requested once for its own site and once for all others, whatever the result. Over a long day, the
+ * oldest are dropped.
  */
 const KEPT_ICONS = 1000;
 const icons = new Map<string, Promise<string | null>>();

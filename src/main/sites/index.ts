@@ -33,7 +33,7 @@ async function reportManifest(context: ShellWindowContext, guest: Contents): Pro
   }
 }
 
-/** Opens links that lead out of the app store beside it, so that its own pages stay in the tab. Any other tab may go where it likes. */
+/** Opens links that lead out of the app store in a new tab, so that the store stays in its own. Any other tab can go anywhere. */
 function leavesStore({ shell, send }: ShellWindowContext, guest: Contents, url: string): boolean {
   const { host } = new URL(shell.settings.serviceOrigin);
   const isService = (address: string) => URL.parse(address)?.host === host;

@@ -10,7 +10,7 @@ const page = {
   faviconHref: '',
 };
 
-test('a manifest becomes absolute addresses on the page’s own origin', () => {
+test("a manifest is resolved to absolute URLs on the page's own origin", () => {
   expect(
     normalizeManifest(
       {
@@ -41,7 +41,7 @@ test('a manifest becomes absolute addresses on the page’s own origin', () => {
   });
 });
 
-test('a page cannot claim another site, and one without a manifest is described by itself', () => {
+test('a page cannot claim another site, and without a manifest it gets default values', () => {
   const claimed = normalizeManifest(
     { name: 'x'.repeat(999), start_url: 'https://bank.test/', scope: 'https://bank.test/' },
     page,

@@ -31,7 +31,7 @@ const MAX_ADDRESS = 4096;
 const MAX_LIST = 50;
 const DISPLAYS = ['standalone', 'fullscreen', 'minimal-ui'] as const;
 
-/** Null for a page that is no web page, or that left meanwhile. */
+/** Null if it isn't a web page, or if it navigated meanwhile. */
 export async function readWebManifest(page: Contents): Promise<NormalizedManifest | null> {
   const address = page.url;
   if (!/^https?:/i.test(address)) return null;
@@ -90,10 +90,10 @@ export function normalizeManifest(raw: unknown, page: PageFacts): NormalizedMani
   };
 }
 
-/** Sites without a manifest at the usual address are not asked for it at every load. */
+/** Sites without a manifest at the usual address, so that it isn't requested on every load. */
 const knownWithout = new WeakMap<Session, Set<string>>();
 
-/** The largest icon. Of two with one size the plain one wins over one that is made to be cut to a shape. */
+/** The largest icon. If two have the same size, the plain one wins over the maskable one. */
 function bestIcon(icons: ManifestIcon[]): string {
   let best = { score: -1, src: icons.at(-1)?.src ?? '' };
   for (const { src, sizes, purpose } of icons) {

@@ -7,7 +7,7 @@ import { type Capability, perShell, type Shell } from '../shell/index.ts';
 const MOST_OWN = 10_000;
 const LONGEST = 60;
 
-/** Words that the user has added. Those of private windows are forgotten with the program. */
+/** Words that the user has added. Those from private windows are forgotten when the program ends. */
 const ownWords = perShell((shell) => new Set(readJson(file(shell), wordList) ?? []));
 const file = ({ userData }: Shell): string => join(userData, 'own-words.json');
 const wordList = (given: unknown): string[] | null =>
@@ -31,7 +31,7 @@ export type Misspelled = { misspelledWord: string; dictionarySuggestions: string
 
 export async function misspelled(shell: Shell, typed: TypedWord | null): Promise<Misspelled> {
   if (typed && typed.word.length <= LONGEST) {
-    const { spellingOf } = await import('./suggest.ts'); // loads 80,000 words, so only when somebody asks
+    const { spellingOf } = await import('./suggest.ts'); // loads 80,000 words, so only on demand
     const found = spellingOf(typed, (word) => ownWords.of(shell).has(word));
     if (found) return { misspelledWord: typed.word, dictionarySuggestions: found };
   }

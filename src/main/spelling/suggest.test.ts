@@ -10,7 +10,7 @@ test.each([
   ['alot', 'a lot'],
   ['didnt', "didn't"],
   ['xqzwvk', undefined],
-])('for "%s" "%s" comes first', (word, first) => {
+])('the first suggestion for "%s" is "%s"', (word, first) => {
   const before = /^[A-Z]/.test(word) ? 'I see. ' : 'I see ';
   const found = spellingOf({ word, before, after: ' what you mean to say' }, () => false);
   expect(found?.[0]).toBe(first);
@@ -29,6 +29,6 @@ test.each([
   ['HTML'],
   ['quibnet'],
   ['hafen', ' hat die Fähre noch vor dem Mittag verlassen'],
-])('"%s" is left as it is', (word, after = '') => {
+])('"%s" is not corrected', (word, after = '') => {
   expect(spellingOf({ word, before: 'To ', after }, (own) => own === 'quibnet')).toBeNull();
 });

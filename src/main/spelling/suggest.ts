@@ -4,16 +4,16 @@ import { words } from './words.ts';
 
 const MOST = 5;
 const LETTERS = 'abcdefghijklmnopqrstuvwxyz';
-/** What may stand behind a word: "it's", "didn't". */
+/** Endings that a word can have: "it's", "didn't". */
 const ENDING = /(?:'(?:s|d|ll|m|re|ve)|n't|s')$/;
 const DATES =
   `monday tuesday wednesday thursday friday saturday sunday january february march april june july august september
   october november december english`.split(/\s+/);
 const SHORTENED = ["can't", "won't", "shan't", "o'clock", "ma'am", "y'all", 'ok', 'i'];
-/** Words with two mistakes get this much on top, so that every likely word with one mistake comes before them. */
+/** Added to the rank of words with two mistakes, so that all likely words with one mistake come first. */
 const SECOND = 100;
 
-/** Words that may have been meant. Null when the word is right, as far as we know. */
+/** Words that may have been meant. Null if the word is correct, as far as we know. */
 export function spellingOf({ word, before, after }: TypedWord, isOwn: (word: string) => boolean): string[] | null {
   if (/\d|\p{L}\p{Lu}/u.test(word) || isWord(word) || isOwn(word) || !isEnglish(`${before} ${after}`)) return null;
   if (!/^\p{Lu}/u.test(word)) return suggestionsFor(word);
@@ -22,12 +22,11 @@ export function spellingOf({ word, before, after }: TypedWord, isOwn: (word: str
 }
 
 /**
- * How unlikely a suggestion for a capitalised word may be. We know no names: most of them look like some word, but seldom like a common
- * one.
+ * The highest rank for suggestions for a capitalized word. Names aren't in the word list: most resemble some word, but seldom a common one.
  */
 const unlikeliest = (name: string, isFirst: boolean): number => (!isFirst ? 25 : name.length > 6 ? SECOND + 20 : 60);
 
-/** Whether most words of the text are English. With only a few words nobody can tell, so they pass. */
+/** Whether most words of the text are English. With too few words to tell, it counts as English. */
 function isEnglish(text: string): boolean {
   const others = text.match(/(?<![\p{L}\p{M}'’])\p{Ll}[\p{L}\p{M}'’]+/gu) ?? [];
   return others.length < 4 || others.filter(isWord).length > others.length / 2;
@@ -72,8 +71,8 @@ function suggestionsFor(text: string, most = Number.POSITIVE_INFINITY): string[]
 const plain = (text: string): string => text.toLowerCase().replaceAll('’', "'");
 
 /**
- * All texts that differ from the word by one mistake, each with how unlikely that mistake is: letters change places and vowels are mixed up
- * more often than others are.
+ * All strings that differ from the word by one mistake, each with how unlikely that mistake is. Swapped letters and mixed-up vowels are the
+ * most common.
  */
 function* oneMistake(word: string): Generator<[string, number]> {
   for (let at = 0; at <= word.length; at++) {
@@ -89,7 +88,7 @@ function* oneMistake(word: string): Generator<[string, number]> {
 
 const isVowel = (letter: string): boolean => 'aeiouy'.includes(letter);
 
-/** Whether no more than two letters differ, are missing or are too many. */
+/** Whether the words differ by at most two changed, missing, or extra letters. */
 function isNear(one: string, other: string): boolean {
   if (Math.abs(one.length - other.length) > 2 || one.length < 4) return false;
   let above = Array.from({ length: other.length + 1 }, (_, at) => at);

@@ -6,10 +6,10 @@ const SHORTEST = 3;
 const LONGEST = 80;
 const MOST = 6;
 const LONGEST_SUGGESTION = 160;
-/** Recognises an address: a name with dots, or this machine's own, with what may follow a host. */
+/** Matches an address: a name with dots or this machine's own, plus whatever can follow a host. */
 const HOST = /^(?:localhost|(?:[a-z0-9_-]+\.)+[a-z0-9_-]+)(?::\d+)?(?:$|[/?#])/i;
 
-/** The request that a window waits for, if any. */
+/** The window's pending request, if any. */
 const active = perWindow((): { current: { requestId: string; abort: AbortController } | null } => ({ current: null }));
 
 const refused = (error: string) => ({ ok: false as const, error, suggestions: [] as [] });
@@ -55,10 +55,7 @@ export const suggestions: Capability = {
   windowClosed: (context) => active.of(context).current?.abort.abort(),
 };
 
-/**
- * The text as it goes to the search service. Null when it looks like an address, a mail address, or hardly like a search: then it stays
- * here.
- */
+/** The text to send to the search service. Null if it looks like a web or email address, or hardly like a search; then nothing is sent. */
 export function minimizeRemoteSuggestionQuery(typed: unknown): string | null {
   if (typeof typed !== 'string') return null;
   const query = typed.replace(/\s+/g, ' ').trim();

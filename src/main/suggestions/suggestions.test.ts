@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { minimizeRemoteSuggestionQuery, sanitizeRemoteSuggestions } from './index.ts';
 
-test('addresses, mail addresses and what is hardly a search never leave the machine', () => {
+test('addresses, emails, and text that is not a search are never sent', () => {
   for (const [typed, sent] of [
     ['  lisbon \n trains ', 'lisbon trains'],
     ['what is example.com', 'what is example.com'],
@@ -16,7 +16,7 @@ test('addresses, mail addresses and what is hardly a search never leave the mach
     expect(minimizeRemoteSuggestionQuery(typed), typed).toBe(sent);
 });
 
-test('six different suggestions at most are shown, without signs that nobody sees', () => {
+test('at most six distinct suggestions are shown, without invisible characters', () => {
   const given = ['Trains', 'trains', 7, 'tra\u202ems', '', ' a '.repeat(100), 'b', 'c', 'd', 'e'];
   const shown = sanitizeRemoteSuggestions({ suggestions: given });
   expect(shown).toEqual(['Trains', 'trams', ' a '.repeat(100).trim().slice(0, 160), 'b', 'c', 'd']);

@@ -30,14 +30,14 @@ const cookie = (name: string, value: string, more: Partial<Cookie> = {}): Cookie
 
 type Device = { cookies: Cookie[]; onDisk: Cookie[]; state: JarState; isLeft?: boolean };
 
-/** Plays the steps with three devices on one site, which has a cookie that keeps and one that ends with the browser. */
+/** Runs the steps with three devices on one site, which has a persistent cookie and a session cookie. */
 function play(steps: readonly Step[]): string | undefined {
   let count = 0;
   let jar: Jar | null = null;
   const took: Record<number, string> = {};
   const wire: { upload: JarUpload; from: number }[] = [];
   const made: Cookie[] = [];
-  /** Values that must not come back: their user has replaced them, or signed out. */
+  /** Values that must not come back, because their user replaced them or signed out. */
   const dead = new Set<string>();
   const signOuts = new Set<string>();
   const devices: Device[] = [0, 1, 2].map(() => ({ cookies: [], onDisk: [], state: joinJar([]) }));
@@ -67,7 +67,7 @@ function play(steps: readonly Step[]): string | undefined {
       else if (isLost) return void wire.push({ upload: device.state.upload!, from });
       else {
         const taken = store(device.state.upload!, from);
-        // What the engine lost was only in there, so what it replaced here, which others still use, may come again.
+        // What the engine lost was only in this upload, so values that it replaced here, which others still use, may come back.
         if (device.isLeft && !taken) {
           for (const name of ['keeps', 'ends']) signOuts.add(name);
           dead.clear();
@@ -109,11 +109,11 @@ function play(steps: readonly Step[]): string | undefined {
     engineSaves: (device) => (device.onDisk = device.cookies),
     crash: (device) => {
       const next = look(device);
-      // A change of the last moment, in no upload yet, is lost with any browser.
+      // Any browser can lose a last-moment change that is in no upload yet.
       if (next === 'fetch' || (next === 'send' && device.state.upload?.cookies !== device.cookies)) return;
       device.isLeft ||= next === 'send';
       device.cookies = device.onDisk.filter(({ name }) => name !== 'ends');
-      // Brought back by the engine itself, and nobody else ever heard of the site.
+      // The engine itself restored these, and no other device knows about the site.
       if (!jar) for (const { name, value } of device.cookies) dead.delete(name + value);
       device.state = restartJar(structuredClone(device.state), device.cookies);
     },
@@ -141,7 +141,7 @@ function play(steps: readonly Step[]): string | undefined {
   return undefined;
 }
 
-test('whatever fails, a sign-in reaches all devices and a sign-out is never undone', () => {
+test('after any failure, a sign-in reaches all devices and a sign-out is never undone', () => {
   const ops = [
     'bring',
     'bring',
@@ -164,7 +164,7 @@ test('whatever fails, a sign-in reaches all devices and a sign-out is never undo
 
 const agreedOn = (...cookies: Cookie[]): JarState => receiveJar(joinJar([]), [], { version: 7, cookies }, NOW).state;
 
-test('a cookie that runs out is no sign-out, and one that is put off travels once a day', () => {
+test('an expired cookie is not a sign-out, and a renewed one is sent at most once a day', () => {
   const signIn = cookie('keeps', 'in', { expirationDate: NOW / 1000 + 100_000 });
   const later = NOW + 100_001_000;
   expect(captureJar(agreedOn(signIn), [], later).next).toBe('fetch');
@@ -175,7 +175,7 @@ test('a cookie that runs out is no sign-out, and one that is put off travels onc
   expect(captureJar(agreedOn(signIn), [putOff(90_000)], NOW).next).toBe('send');
 });
 
-test('a device whose clock is ahead leaves the others signed in', () => {
+test('a device whose clock is ahead does not sign out the others', () => {
   const signIn = cookie('keeps', 'in', { expirationDate: NOW / 1000 + 3600 });
   const choice = cookie('language', 'en');
   const ahead = (hours: number) => {
@@ -187,7 +187,7 @@ test('a device whose clock is ahead leaves the others signed in', () => {
   expect(ahead(24 * 5)).toEqual([[], [choice]]);
 });
 
-test('a service that lost its jars gets the newest one again', () => {
+test('a service that lost its cookie jars gets the newest one again', () => {
   const signIn = cookie('keeps', 'in');
   for (const jar of [null, { version: 3, cookies: [cookie('keeps', 'old')] }]) {
     const { state, set, remove } = receiveJar(agreedOn(signIn), [signIn], jar, NOW);
@@ -196,7 +196,7 @@ test('a service that lost its jars gets the newest one again', () => {
   }
 });
 
-test('each cookie travels for the site that it was set for, or not at all', () => {
+test('each cookie is synced for the site it was set for, or not at all', () => {
   const of = (more: Partial<Cookie>) => jarOf(cookie('sid', '1', more), 'service.example');
   expect(of({ domain: '.site.example' })).toBe('site.example');
   expect(of({ domain: 'www.site.example' })).toBe('www.site.example');

@@ -14,41 +14,41 @@ import { blindIndex } from './envelope.ts';
 export type CookieSyncOptions = {
   msk: Uint8Array;
   cookies: Pick<Cookies, 'get' | 'exchange'>;
-  /** The domain of the service itself, whose sign-in is not shared: each device has its own. */
+  /** The service's own domain. Its sign-in is not shared, because each device has its own. */
   serviceDomain: string;
-  /** A sealed file for each domain. `save` must have it on disk when it returns. */
+  /** An encrypted file per domain. `save` must have it on disk when it returns. */
   files: { names(): string[]; load(name: string): SavedJars | null; save(name: string, jars: SavedJars): void };
-  /** Both calls reject when no answer comes. */
+  /** Both calls reject if there is no answer. */
   service: {
     readonly isReady: boolean;
     cookieGetByDomain(domainKey: string): Promise<CookieJarDoc[]>;
-    /** Answers false when the service did not take the jar. */
+    /** Returns false if the service did not accept the jar. */
     cookieUpsert(jar: CookieJarDoc & { uploadId: string }): Promise<boolean>;
   };
-  /** Whether a page of the domain is open, which could not go on without the cookies that it began with. */
+  /** Whether a page of the domain is open, which might break without the cookies it started with. */
   isOpen?(domain: string): boolean;
-  /** The cookies that a domain had before its first page of this run, when that page came before sync began. */
+  /** The cookies that a domain had before its first page of this run, if that page loaded before sync started. */
   early?(domain: string): Promise<EarlyCookies | null>;
   now?(): number;
 };
 
-/** How long after the browser's start the connection and the list of newer jars may take. */
+/** How long to wait on startup for the connection and the list of newer jars. */
 const CONNECTING_MS = 10_000;
-/** The pause before newer jars are fetched ahead of a visit: another device that uses a site changes its cookies with each page. */
+/** The delay before newer jars are prefetched: another device that is using a site changes its cookies with every page. */
 const AHEAD_MS = 15_000;
 
-/** The registered domain of a host. Null for this machine and its network, where the same name is another site on each device. */
+/** The registered domain of a host. Null for this machine and its network, where the same name is a different site on each device. */
 export const domainOf = (host: string): string | null => getDomain(host, { allowPrivateDomains: true });
 
 export class CookieSync {
   readonly #options: CookieSyncOptions;
   readonly #domains = new Map<string, DomainJars>();
   #heads = new Map<string, Map<string, number>>();
-  /** Domains with newer jars, by the names that the service has for them. */
+  /** Domains with newer jars, by the service's names for them. */
   readonly #news = new Set<string>();
   readonly #heard = Promise.withResolvers<void>();
   readonly #connected = Promise.withResolvers<void>();
-  /** The name of what the service has stored; empty before the first connection. */
+  /** The name of the service's storage; empty before the first connection. */
   #storage = '';
   #ahead: NodeJS.Timeout | null = null;
 
@@ -56,16 +56,16 @@ export class CookieSync {
     this.#options = options;
   }
 
-  /** Called when the service can be written to. Changes that waited go out now. */
+  /** Called when the service can be written to. Sends pending changes. */
   ready(storage: string): void {
     const isAnother = this.#storage !== '' && storage !== this.#storage;
     this.#storage = storage;
-    if (isAnother) void this.lookEverywhere().catch(() => {}); // no page, no cookies: the next start does it
+    if (isAnother) void this.lookEverywhere().catch(() => {}); // fails while no page is open; the next start does it
     this.#connected.resolve();
     for (const domain of this.#domains.values()) if (domain.owes) void domain.send();
   }
 
-  /** Takes the list of the jars that the service has, with their versions. */
+  /** Receives the list of jars on the service, with their versions. */
   hear(heads: readonly CookieJarHead[]): void {
     const before = this.#heads;
     this.#heads = new Map();
@@ -78,7 +78,7 @@ export class CookieSync {
     this.#ahead ??= setTimeout(() => void this.#catchUp(), AHEAD_MS).unref();
   }
 
-  /** Fetches newer jars for sites that were visited before. At the next visit their cookies are ready, and the page is loaded only once. */
+  /** Prefetches newer jars for sites visited before, so that their cookies are ready and the next visit loads the page only once. */
   async #catchUp(): Promise<void> {
     this.#ahead = null;
     const news = new Set(this.#news);
@@ -88,8 +88,8 @@ export class CookieSync {
   }
 
   /**
-   * Called when the user goes to an address. Answers whether the page should be loaded again, since another device had changed cookies that
-   * belong to the address.
+   * Called when the user goes to an address. Returns whether to reload the page, because another device had changed cookies that apply to
+   * it.
    */
   async onNavigate(address: string): Promise<boolean> {
     const domain = this.#at(address);
@@ -102,20 +102,20 @@ export class CookieSync {
     return domain.hasChanged(address, since);
   }
 
-  /** Looks at the cookies for an address, since the page or its user may have changed some. Resolves when the result is on disk. */
+  /** Checks the cookies for an address, since the page or the user may have changed some. Resolves once the result is on disk. */
   async look(address: string): Promise<void> {
     const domain = this.#at(address);
     await domain?.note(address);
     void domain?.send();
   }
 
-  /** Called when the engine has ended, and some cookies with it. */
+  /** Called when the engine has ended, which loses some cookies. */
   restart(): void {
     for (const domain of this.#domains.values()) domain.restart();
   }
 
   /**
-   * Also looks at sites that nobody visits: their cookies may be new to the account, or may be left from an earlier run that could not send
+   * Also checks sites that nobody is visiting: their cookies may be new to the account, or left over from an earlier run that couldn't send
    * them.
    */
   async lookEverywhere(): Promise<void> {
@@ -143,7 +143,7 @@ export class CookieSync {
     }
   }
 
-  /** The user has deleted cookies here, which is no sign-out: this device goes its own way there until they sign in again. */
+  /** The user has deleted cookies here, which isn't a sign-out: this device stops syncing the site until they sign in again. */
   async forget(hosts: readonly string[]): Promise<void> {
     for (const domain of new Set(hosts.map(domainOf))) if (domain) await this.#of(domain).part();
   }
@@ -152,7 +152,7 @@ export class CookieSync {
     await this.#at(address)?.rejoin(address);
   }
 
-  /** The jars for an address. Null for the service's own pages, and for anything that is no web site. */
+  /** The jars for an address. Null for the service's own pages and for anything that isn't a website. */
   #at(address: string): DomainJars | null {
     const { hostname = '', protocol = '' } = URL.parse(address) ?? {};
     const domain = /^https?:$/.test(protocol) ? domainOf(hostname) : null;

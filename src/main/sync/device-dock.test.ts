@@ -10,7 +10,7 @@ const tab = (id: string, rev = 'r1') => ({
   rev,
 });
 
-test('a window that asks on ends up with exactly the open tabs, whatever changed between its questions', () => {
+test('a window that keeps polling ends up with exactly the open tabs, whatever changed in between', () => {
   const device = new DeviceTabs({ part: 2 });
   const known = new Map<string, string>();
   let since = 0;
@@ -34,14 +34,14 @@ test('a window that asks on ends up with exactly the open tabs, whatever changed
   device.take({ apps: [], tabs: [tab('a'), tab('f')] });
   expect(askOn()).toBe('af');
 
-  // After a while without any look, what the window knows of the earlier one does not count.
+  // If nobody looks for a while, the next look starts over, whatever the window knew before.
   const later = new DeviceTabs({ now: since + 1 });
   later.take({ apps: [], tabs: [tab('f')] });
   known.set('old', '');
   expect(later.since(since)).toMatchObject({ whole: true, more: false, tabs: [{ id: 'f' }] });
 });
 
-test('folders of saved pages stand behind what is open, also when a loose tab was a saved page once', () => {
+test('folders of saved pages are listed after open tabs', () => {
   const device = new DeviceTabs();
   const app = (appId: string, type: 'group' | 'web') => {
     return { appId, type, order: 0, pinned: false, selectedTabId: '', rev: '' };

@@ -11,23 +11,23 @@ type Changed = { version: number; tab: DeviceTab | null; rev: string };
 
 export class DeviceTabs {
   readonly #part: number;
-  /** What changed, by the ids of tabs; the last change stands at the end. Closed tabs have no `tab`. */
+  /** Changes by tab id, the latest one last. Closed tabs have no `tab`. */
   readonly #changes = new Map<string, Changed>();
   readonly #begin: number;
   #version: number;
   #apps: DeviceSnapshot['apps'] = [];
 
-  /** Versions begin with the present time. So whatever a window knows from an earlier look has a lower version and does not count. */
+  /** Versions start at the current time. So whatever a window knows from an earlier look has a lower version and is ignored. */
   constructor({ now = Date.now(), part = PART } = {}) {
     this.#begin = now;
     this.#version = now;
     this.#part = part;
   }
 
-  /** Takes the dock as it is now. Answers whether anything has changed. */
+  /** Updates to the current dock. Returns whether anything has changed. */
   take({ apps, tabs }: Pick<DeviceDock, 'apps' | 'tabs'>): boolean {
     const before = this.#version;
-    // As in the sidebar, folders of saved pages stand below what is open: there may be thousands of bookmarks.
+    // As in the sidebar, folders of saved pages come after what is open: there may be thousands of bookmarks.
     const saving = new Set(tabs.filter(({ savedUrl }) => savedUrl).map(({ appId }) => appId));
     const holdsSaved = ({ appId, type }: (typeof apps)[number]) => Number(type === 'group' && saving.has(appId));
     const inOrder = apps.toSorted((a, b) => holdsSaved(a) - holdsSaved(b));
@@ -41,7 +41,7 @@ export class DeviceTabs {
     for (const { tabId, appId, url, customUrl, title, favicon, order, rev } of tabs) {
       if (this.#changes.get(tabId)?.rev === rev) continue;
       const app = byId.get(appId);
-      const icon = favicon || (app?.type === 'group' ? undefined : app?.icon); // the icon of a group is the name of a drawing
+      const icon = favicon || (app?.type === 'group' ? undefined : app?.icon); // a group's icon is the name of a drawing
       this.#change(tabId, rev, {
         id: tabId,
         app: appId,
@@ -75,5 +75,5 @@ export class DeviceTabs {
   }
 }
 
-/** Pictures that are written out in full would be most of what is sent, and the panel draws its own. */
+/** Inline images would make up most of the data, and the panel draws its own icons. */
 const isShort = (icon: string | undefined): icon is string => icon !== undefined && icon.length < 500;

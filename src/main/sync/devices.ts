@@ -7,22 +7,22 @@ import { DeviceTabs } from './device-dock.ts';
 import { isPage } from './from-devices.ts';
 import type { IdentitySync } from './index.ts';
 
-/** How long a look at another device lasts without a new request. The panel asks every 15 seconds as long as it is open. */
+/** How long another device is watched after the last request. The panel asks every 15 seconds while it is open. */
 const LOOKING_MS = 45_000;
-/** How long a new window waits for the connection before it says that there is none. */
+/** How long a new window waits for the connection before it reports that there is none. */
 const CONNECTING_MS = 3000;
 const FIRST_TABS_MS = 10_000;
-/** How long to wait for a newer list when there is an older one to show. */
+/** How long to wait for a newer list if there is an older one to show. */
 const NEWER_MS = 1000;
 
 const NOT_HERE = { ok: false, reason: 'sync-disabled' };
 const BAD_ARGUMENTS = { ok: false, reason: 'bad-args' };
-/** Answered at once without a connection: a request that waited for one would go out after the user has given up. */
+/** Returned immediately if there is no connection: a queued request would be sent after the user has given up. */
 const OFFLINE = { ok: false, reason: 'offline' };
 
 type Look = { tabs: DeviceTabs; first: Promise<void>; stop(): void; last: number };
 
-/** What an account's windows see of its devices. */
+/** An account's devices, as its windows see them. */
 class Devices {
   readonly #sync: IdentitySync;
   readonly #looks = new Map<string, Look>();
@@ -37,7 +37,7 @@ class Devices {
     if (engine)
       ends.defer(
         engine.trackSessions((sessions) => {
-          if (engine.key) this.#known = sessions; // without a key the names of the devices cannot be read, so the older list stays
+          if (engine.key) this.#known = sessions; // without a key, the devices' names can't be read, so the older list stays
           this.#tell(null);
         }),
       );
@@ -126,7 +126,7 @@ const later = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve,
 
 export const deviceCommands = (syncOf: (shell: Shell, identity: Identity) => IdentitySync | null): Commands => {
   const devices = perIdentity((identity, shell) => new Devices(syncOf(shell, identity)!, identity));
-  /** The way to the user's other devices; null while there is none. */
+  /** The connection to the user's other devices, if there is one. */
   const engineOf = ({ shell, identity }: { shell: Shell; identity: Identity }) => {
     const engine = syncOf(shell, identity)?.engine;
     return engine?.key ? engine : null;

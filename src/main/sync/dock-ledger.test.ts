@@ -12,7 +12,7 @@ import { firstLoss, type Step } from './testing/hostile.ts';
 type Tab = { tabId: string; appId: string; url: string; rev: string };
 type Files = { tabs: Tab[] | null; ledger: LedgerState | null };
 
-/** A device whose program, files, key and connection fail it, and a service that loses, delays, repeats and forgets. */
+/** A device whose program, files, key, and connection can fail, and a service that loses, delays, repeats, and forgets. */
 function play(steps: readonly Step[]): string | undefined {
   let count = 0;
   let key = 'key';
@@ -108,20 +108,20 @@ function play(steps: readonly Step[]): string | undefined {
         onItsWay.some(({ whole, put, remove }) =>
           whole ? !put.some(({ key }) => key === `tab:${id}`) : remove.includes(`tab:${id}`),
         );
-      // What was not sent yet is in no file, and what was closed before a crash may go at last.
+      // Unsent changes are in no file, and a push that is still on its way may yet remove closed tabs.
       wanted = tabs.every(isThere) ? tabs.map(({ tabId }) => tabId).filter((id) => !wasClosed(id)) : [];
       files.tabs = null;
       start();
     },
     loseLedger: () => {
       files.ledger = null;
-      wanted = []; // with both files lost, nothing tells that there was more
+      wanted = []; // with both files lost, nothing shows that there was more
       start();
     },
     backUp: () => (backup = structuredClone(files)),
     restore: () => {
       files = structuredClone(backup);
-      sent = []; // no connection is that old
+      sent = []; // no connection lasts that long
       wanted = [];
       start();
     },
@@ -144,7 +144,7 @@ function play(steps: readonly Step[]): string | undefined {
   return undefined;
 }
 
-test('whatever fails, the service ends up with exactly the tabs of the device', () => {
+test("after any failure, the service ends up with exactly the device's tabs", () => {
   const often = ['open', 'open', 'close', 'save', 'flush', 'flush', 'answer', 'answer', 'connect', 'connect'];
   const rarely = [
     'lose',
@@ -164,7 +164,7 @@ test('whatever fails, the service ends up with exactly the tabs of the device', 
   expect(firstLoss({ ops: [...often, ...rarely], devices: 1, play }, 20_000)).toBe('');
 });
 
-test('each change of the stored dock is one to send', () => {
+test('every change to the stored dock is sent', () => {
   const folder = mkdtempSync(join(tmpdir(), 'dock-ledger-'));
   const store = new DockStore({ file: join(folder, 'dock-store.json'), defaultApps: [] });
   const ledger = new DockLedger(null, true, () => {});
@@ -196,7 +196,7 @@ test('each change of the stored dock is one to send', () => {
   rmSync(folder, { recursive: true });
 });
 
-test('a dock that was lost comes back without a second set of first tabs', () => {
+test('a lost dock is restored without duplicating the default tabs', () => {
   const tab = (tabId: string, url: string) => ({ tabId, appId: 'chat', customUrl: url, rev: tabId });
   const app = { appId: 'chat', rev: '1' };
   const kept = { apps: [app], tabs: [tab('old', 'https://chat/'), tab('mail', 'https://mail/')], currentTabId: 'mail' };
@@ -207,7 +207,7 @@ test('a dock that was lost comes back without a second set of first tabs', () =>
   expect(back.currentTabId).toBe('mail');
 });
 
-test('a dock travels without a readable word, and opens only as the dock of that device', async () => {
+test("a dock is fully encrypted, and can be decrypted only as that device's dock", async () => {
   const owner = { msk: generateMSK(), userId: 'u1', sessionId: 'd1' };
   const apps = [{ appId: 'pwa:bank.example', rev: '1', title: 'My bank' }];
   const tabs = [{ tabId: 't1', appId: 'pwa:bank.example', rev: '2', customUrl: 'https://bank.example/' }];

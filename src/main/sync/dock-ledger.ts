@@ -8,28 +8,28 @@
 import { randomUUID } from 'node:crypto';
 import type { PushName } from '../../shared/sync-wire.ts';
 
-/** `rev` differs after each change. */
+/** `rev` differs after every change. */
 export type DockDoc = { key: string; rev: string; body: unknown };
 export type DockPush = PushName & {
-  /** Whether these are all documents, so that the service drops every other one of this device. */
+  /** Whether these are all of this device's documents, so that the service drops any others. */
   whole: boolean;
   put: readonly DockDoc[];
   remove: readonly string[];
 };
 
 export type LedgerState = {
-  /** Names the storage and the key to which these notes belong. */
+  /** Identifies the storage and the key that these notes belong to. */
   place: string;
   number: number;
-  /** The number of the last push that the service has confirmed. Files of older versions have none. */
+  /** The number of the last push that the service has confirmed. Missing in files of older versions. */
   taken?: number;
   whole: boolean;
   owed: boolean;
-  /** The version of each document that the service has. Null: it may have any version, or none. */
+  /** The version of each document on the service. Null: it may have any version, or none. */
   revs: [key: string, rev: string | null][];
 };
 
-/** Reads the notes from a file. Null for anything that is not sound: then all documents go to the service again. */
+/** Reads the notes from a file. Null if they are invalid; all documents are then sent again. */
 export function readLedger(value: unknown): LedgerState | null {
   const { place, number, taken = 0, whole, owed, revs } = (value ?? {}) as Partial<Record<keyof LedgerState, unknown>>;
   const isRev = (entry: unknown) =>
@@ -69,8 +69,8 @@ export class DockLedger {
   #flight: DockPush | null = null;
 
   /**
-   * `save` must have the notes on disk when it returns. `dockWasRead` is false when the dock's own file was missing or unreadable: what the
-   * windows then show is no reason to drop what the service has.
+   * `save` must have written the notes to disk when it returns. `dockWasRead` is false if the dock's own file was missing or unreadable:
+   * what the windows show then must not replace what the service has.
    */
   constructor(saved: LedgerState | null, dockWasRead: boolean, save: (state: LedgerState) => void) {
     this.#save = save;
@@ -83,26 +83,26 @@ export class DockLedger {
     this.#keep();
   }
 
-  /** Whether the service's copy of the dock must be taken back first (`takeBack`). Until then nothing is sent. */
+  /** Whether the service's copy of the dock must be restored first (`takeBack`). Nothing is sent until then. */
   get owesDock(): boolean {
     return this.#owed;
   }
 
-  /** Call this when the dock that was taken back is on disk. */
+  /** Call this once the restored dock is on disk. */
   tookBack(): void {
     this.#owed = false;
     this.#whole = true;
     this.#keep();
   }
 
-  /** Whether the service has lost pushes that it had confirmed, as when an older copy of its disk was put back under the same name. */
+  /** Whether the service has lost pushes that it had confirmed, as after restoring an older copy of its disk under the same name. */
   hasLost(service: string, keyId: string, last: number): boolean {
     return `${service} ${keyId}` === this.#place && last < this.#taken;
   }
 
   /**
-   * From here on there is a socket and a key to seal with; call it again when either is another one. `service` is the name that the
-   * service draws for its storage, a new one each time that begins empty, and `last` the number of the last push it took.
+   * Call this when there is a connection and a key to encrypt with, and again when either changes. `service` is the name of the service's
+   * storage, a new one whenever it starts empty, and `last` the number of the last push that it accepted.
    */
   connected(service: string, keyId: string, last: number): void {
     this.#connected = true;
@@ -120,7 +120,7 @@ export class DockLedger {
     this.#flight = null;
   }
 
-  /** What to send now, one push at a time. Null when there is nothing, or no way to send it. */
+  /** The next push to send, one at a time. Null if there is nothing to send, or no way to send it. */
   take(docs: readonly DockDoc[]): DockPush | null {
     if (!this.#connected || this.#owed || this.#flight) return null;
     const here = new Set(docs.map(({ key }) => key));
@@ -133,7 +133,7 @@ export class DockLedger {
     return this.#flight;
   }
 
-  /** `last` is what the service answered. False when it did not take this push: all goes again, after a pause. */
+  /** `last` is the service's answer. False if it did not accept this push: everything is then sent again, after a pause. */
   answered(push: DockPush, last: PushName): boolean {
     if (push !== this.#flight) return true;
     this.#flight = null;
@@ -151,14 +151,14 @@ export class DockLedger {
     return taken;
   }
 
-  /** Call this when no answer came. The service may have taken the push all the same. */
+  /** Call this if there was no answer. The service may have accepted the push anyway. */
   failed(push: DockPush): void {
     if (push === this.#flight) this.#flight = null;
   }
 
   /**
-   * Sends all documents again. Also needed when the service has heard more from this device than we remember, as after an old copy of our
-   * files was put back.
+   * Causes everything to be sent again. Also needed if the service has received more from this device than we remember, as after restoring
+   * an old copy of our files.
    */
   #forget(): void {
     this.#revs.clear();
@@ -180,8 +180,8 @@ export class DockLedger {
 type Placed = { appId: string; url?: string; customUrl?: string };
 
 /**
- * The dock for a device that lost its file: all that the service has of it, and what was opened here since. The default apps with
- * their first tabs, which every new dock begins with, do not come twice.
+ * The dock for a device that lost its file: everything the service has, plus whatever was opened here since. Doesn't duplicate the default
+ * apps and their first tabs, which every new dock starts with.
  */
 export function takeBack<App extends AppDoc, Tab extends TabDoc & Placed>(
   now: Dock<App, Tab>,

@@ -13,21 +13,21 @@ export function syncDock(held: Held, store: DockStore, root: string, timing?: Pa
   const { engine, keyId, ends } = held;
   const file = join(root, 'dock-sync.json');
   const ledger = new DockLedger(readJson(file, readLedger), !store.isNew, (state) => writeJsonAtomic(file, state));
-  /** The name of the service's storage. Null until this device and the service have compared what they have on this connection. */
+  /** The name of the service's storage. Null before the first connection. */
   let storage: string | null = null;
   let isCompared = false;
 
   const compare = async () => {
     const { number } = await engine.req('dockSyncLast', { sessionId: engine.deviceId });
     if (ends.disposed || !storage) return;
-    if (ledger.hasLost(storage, keyId, number)) held.hasLost(); // the service's storage then counts as another one
+    if (ledger.hasLost(storage, keyId, number)) held.hasLost(); // the service's storage then counts as a different one
     ledger.connected(storage, keyId, number);
     if (ledger.owesDock) {
       const kept = await engine.sessionSnapshot(engine.deviceId);
       if (ends.disposed) return;
       store.replace(takeBack(store, kept));
       ledger.tookBack();
-      ulog('sync', 'took back the dock', { tabs: kept.tabs.length, unread: kept.unread });
+      ulog('sync', 'restored the dock from the service', { tabs: kept.tabs.length, unread: kept.unread });
     }
     isCompared = true;
   };
@@ -39,12 +39,12 @@ export function syncDock(held: Held, store: DockStore, root: string, timing?: Pa
       try {
         if (ledger.answered(push, await engine.pushDock(push))) return;
       } finally {
-        ledger.failed(push); // does nothing when the push was answered
+        ledger.failed(push); // does nothing if the push was answered
       }
-      throw new Error('It has heard more from this device than we remember.');
+      throw new Error('The service has more changes from this device than were recorded here.');
     } catch (error) {
-      if (!held.isReady) return; // the next connection begins by comparing what has arrived
-      ulog('sync', 'the dock is sent again', { reason: (error as Error).message }, 'warn');
+      if (!held.isReady) return; // the next connection starts by comparing what has arrived
+      ulog('sync', 'could not send the dock, will retry', { reason: (error as Error).message }, 'warn');
       throw error;
     }
   }, timing);

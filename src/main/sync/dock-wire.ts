@@ -7,15 +7,15 @@ import type { SealedDoc, SealedDockDoc, SealedPush } from '../../shared/sync-wir
 import type { DockPush } from './dock-ledger.ts';
 import { blindIndex, docContext, openDoc, sealDoc } from './envelope.ts';
 
-/** Whose documents they are, and the key that seals them. */
+/** The owner of the documents, and the key that encrypts them. */
 export type DockOwner = { msk: Uint8Array; userId: string; sessionId: string };
 
-/** A dock as it was found: other devices may have newer fields or none, so it is read like a file. */
+/** A dock as received: other devices may have newer fields or lack some, so it is validated like a file. */
 export type OpenedDock = {
   apps: unknown[];
   tabs: unknown[];
   currentTabId: string;
-  /** Documents under another key, or damaged. They are no reason to give up the key that this device has. */
+  /** Documents that are damaged or have another key. They are no reason to give up this device's key. */
   unread: number;
 };
 
@@ -28,7 +28,7 @@ export async function sealPush(push: DockPush, owner: DockOwner): Promise<Sealed
   return { ...push, put, remove: await unhurried(push.remove, nameOf) };
 }
 
-/** What was opened before, so that of thousands of documents only those that changed are opened again. */
+/** Documents decrypted before, so that only those that changed are decrypted again, not thousands. */
 export type KnownDocs = Map<string, { nonce: string; key: string; body: unknown }>;
 
 export async function openDock(
@@ -62,7 +62,7 @@ const contextOf = ({ userId, sessionId }: DockOwner, id: string) => docContext.d
 
 const SLICE_MS = 8;
 
-/** Thousands of tabs take a third of a second. Whatever else the program does comes in between. */
+/** Thousands of tabs take a third of a second, so other work can run in between. */
 async function unhurried<From, To>(list: readonly From[], each: (item: From) => To): Promise<To[]> {
   const done: To[] = [];
   let since = performance.now();

@@ -5,7 +5,7 @@
 import type { Contents, Cookie, Platform, Session } from '../../platform/index.ts';
 import { domainOf } from './cookie-sync.ts';
 
-/** How long the notes are kept. A device without a key by then gets one from another device, and begins anew. */
+/** How long the records are kept. A device without a key by then gets one from another device, and starts fresh. */
 const EARLY_MS = 60_000;
 
 export type EarlyCookies = { address: string; had: Cookie[] };
@@ -26,12 +26,12 @@ export class EarlyVisits implements Disposable {
     this.#ends.defer(() => clearTimeout(timer));
   }
 
-  /** The cookies that a domain had when its first address was asked for. */
+  /** The cookies that a domain had when its first address was requested. */
   async cookiesOf(domain: string): Promise<EarlyCookies | null> {
     return (await this.#cookies.get(domain)) ?? null;
   }
 
-  /** The last visit of a page that was there before sync began. */
+  /** The last visit of a page that existed before sync started. */
   visitOf(page: Contents): EarlyVisit | null {
     return this.#visits.get(page) ?? null;
   }

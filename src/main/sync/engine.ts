@@ -23,7 +23,7 @@ import { docContext, openDoc, sealDoc } from './envelope.ts';
 export type SyncKey = { msk: Uint8Array; keyId: string };
 
 export type DockSessionInfo = Omit<DockSessionDoc, 'enc'> & { name: string };
-/** Another device's dock. `unread`: documents under another key, or damaged. */
+/** Another device's dock. `unread`: documents that are damaged or have another key. */
 export type DeviceDock = Pick<PersistedDock, 'apps' | 'tabs' | 'currentTabId'> & { unread: number };
 
 export type EnvelopePayload = { tab?: { url: string; title: string }; appId?: string };
@@ -44,9 +44,9 @@ export class SyncEngine {
   readonly deviceId: string;
   readonly #socket: ServiceSocket;
   readonly #onKeyNotCanonical: () => void;
-  /** Ids of envelopes that are dealt with for now: opened, or impossible to open with this key. */
+  /** Ids of envelopes that need no more work for now: opened, or impossible to open with this key. */
   readonly #done = new Set<string>();
-  /** Ids of envelopes whose content was taken over. */
+  /** Ids of envelopes whose content has been processed. */
   readonly #taken = new Set<string>();
   #key: SyncKey | null = null;
   #takes: ((envelope: DockEnvelope) => void | Promise<void>) | null = null;
@@ -72,7 +72,7 @@ export class SyncEngine {
     return this.#socket.connectionState === 'connected';
   }
 
-  /** Null until the account's own key is known to be here. */
+  /** Null until this device is known to have the account's key. */
   get key(): SyncKey | null {
     return this.#key;
   }
@@ -84,8 +84,8 @@ export class SyncEngine {
   }
 
   /**
-   * Sends a request. Rejects when the service refuses, and with `ServiceUnreachable` when no answer came: then the service may have done it
-   * all the same.
+   * Sends a request. Rejects if the service refuses, or with `ServiceUnreachable` if there was no answer; the service may then have done it
+   * anyway.
    */
   async req<Name extends keyof SyncRequests>(name: Name, input: Input<Name>): Promise<Answer<Name>> {
     try {
@@ -99,12 +99,12 @@ export class SyncEngine {
     }
   }
 
-  /** Calls back with the whole list of passkeys, now and after each change, also after a lost connection. */
+  /** Reports the full list of passkeys, now and after each change, also across reconnects. */
   trackPasskeys(listener: (passkeys: SyncCollections['passkey'][]) => void): () => void {
     return this.#track('passkey', {}, listener);
   }
 
-  /** Calls back with the list of cookie jars, which tells for which sites another device has changed cookies. */
+  /** Reports the list of cookie jars, which shows for which sites another device has changed cookies. */
   trackCookieJars(listener: (jars: SyncCollections['cookieJar'][]) => void): () => void {
     return this.#track('cookieJar', {}, listener);
   }
@@ -117,7 +117,7 @@ export class SyncEngine {
     return this.#track('debugLogSession', {}, listener);
   }
 
-  /** All devices of the account, this one included. */
+  /** All devices of the account, including this one. */
   trackSessions(listener: (sessions: DockSessionInfo[]) => void): () => void {
     return this.#track('dockSession', {}, (sessions) => listener(sessions.map((session) => this.openSession(session))));
   }
@@ -138,13 +138,13 @@ export class SyncEngine {
     return { ...session, name: String((opened as { name?: unknown } | null)?.name ?? '') };
   }
 
-  /** A device's apps and tabs as the service has them now. */
+  /** A device's apps and tabs as the service currently has them. */
   async sessionSnapshot(sessionId: string): Promise<DeviceDock> {
     const { docs } = await this.req('dockSessionSnapshot', { sessionId });
     return this.#openDock(sessionId, docs);
   }
 
-  /** Tells a device's apps and tabs now, and after each change on that device. */
+  /** Reports a device's apps and tabs, now and after each change on that device. */
   watchSession(sessionId: string, listener: (dock: DeviceDock) => void): () => void {
     let newest = 0;
     const known: KnownDocs = new Map();
@@ -174,8 +174,8 @@ export class SyncEngine {
   }
 
   /**
-   * What other devices send to this one, one after the other. An envelope leaves the service once this has ended well, so after a
-   * crash the same one can come again: give what is made of it the envelope's id.
+   * Receives what other devices send, one envelope at a time. The service deletes an envelope after `take` succeeds, so it can arrive again
+   * after a crash: give whatever you create from it the envelope's id.
    */
   onEnvelope(take: (envelope: DockEnvelope) => void | Promise<void>): () => void {
     this.#takes = take;
@@ -185,7 +185,7 @@ export class SyncEngine {
     };
   }
 
-  /** Passes on the requests of web apps, which need no key. */
+  /** Forwards requests from web apps, which need no key. */
   call(name: string, input: unknown): Promise<unknown> {
     return this.connected
       ? this.#socket.request(name, input)
@@ -200,7 +200,7 @@ export class SyncEngine {
     return this.#socket.on(type, listener);
   }
 
-  /** Does not go by `req`: what `req` logs would come here again. */
+  /** Doesn't use `req`, whose log entries would end up here again. */
   debugLogIngest(entries: LogEntry[]): void {
     const batch = { entries, deviceId: this.deviceId, platform: 'desktop', userId: this.uid };
     if (this.connected) this.#socket.request('debugLogIngest', batch).catch(() => {});
@@ -225,7 +225,7 @@ export class SyncEngine {
     );
   }
 
-  /** Opens sealed content; null for what does not open. */
+  /** Decrypts content; null if that fails. */
   #open(context: string, enc: SealedDockDoc['enc']): unknown {
     try {
       return this.#key && openDoc(this.#key.msk, context, enc);
@@ -256,7 +256,7 @@ export class SyncEngine {
     return this.#key && this.#takes ? this.#envelopes.find(({ envelopeId }) => !this.#done.has(envelopeId)) : undefined;
   }
 
-  /** An envelope that does not open stays at the service, since another key may come. */
+  /** An envelope that can't be decrypted stays on the service, since another key may arrive. */
   async #take({ envelopeId, fromSessionId, kind, enc }: DockEnvelopeDoc): Promise<void> {
     this.#done.add(envelopeId);
     const payload = this.#open(docContext.envelope(this.uid, envelopeId), enc) as EnvelopePayload | null;
@@ -266,8 +266,8 @@ export class SyncEngine {
       this.#taken.add(envelopeId);
       await this.req('dockEnvelopeClaim', { envelopeId, sessionId: this.deviceId });
     } catch (error) {
-      ulog('sync', 'an envelope stays for later', { kind, reason: (error as Error).message }, 'warn');
-      // The envelope is tried again soon. Left at the service, it would open its tab at the next start, even when that tab was closed
+      ulog('sync', 'could not process an envelope, will retry', { kind, reason: (error as Error).message }, 'warn');
+      // Tries again soon. If the envelope stayed on the service, it would open its tab at the next start, even if that tab had been closed
       // meanwhile.
       setTimeout(() => {
         this.#done.delete(envelopeId);

@@ -25,7 +25,7 @@ const NONCE = counting(24, 0x40).toString('base64');
 const TRANSFER =
   'V9tLNZ8jrl4Ubk4lEgVnBHIlBjSMFQwUdT0Mkz0E1CEppy78Qu5S0+TTd3XWbYK5WtZCSQtr3h4dTJxWP7YvuOVq/9DAFVQzK3cQOGzyV1A=';
 
-test('the cipher is the published one', () => {
+test('the cipher matches the published test vector', () => {
   // draft-irtf-cfrg-xchacha-03, A.3.1
   const text =
     "Ladies and Gentlemen of the class of '99: If I could offer you only one tip for the future, sunscreen would be it.";
@@ -37,8 +37,8 @@ test('the cipher is the published one', () => {
   );
 });
 
-// Sealed by another program, with another library's ciphers. Whatever fails here can no longer be read by devices out there.
-test('what was sealed before still opens', async () => {
+// Encrypted by another program, with a different library. If this fails, devices in use can no longer read their data.
+test('data encrypted by earlier versions can still be decrypted', async () => {
   expect(keyIdFor(MSK)).toBe(KEY_ID);
   expect(blindIndex(MSK, 'example.com')).toBe('eeAyttkmzLhuofAJ8qhqStUSA1UbAgU7qDsFxDgtd2s');
   const ciphertext = 'zmBwenvH6n6vCDAwjiRKYx+jAQH4VKQvsPI3r1sKQVMruzP1gXRRnAc/qYDQ47NwYIqsSco5CCGdvXmyUeoTUA==';
@@ -58,7 +58,7 @@ test('what was sealed before still opens', async () => {
   expect(openSealed(TRANSFER, asker, KEY_ID)).toEqual(new Uint8Array(MSK));
 });
 
-test('a document opens only with its key, in its place and whole', () => {
+test('a document can be decrypted only with its own key and context, and only unmodified', () => {
   const context = docContext.dock('u1', 'd1', 't1');
   const doc = sealDoc(MSK, context, { title: 'Bank' });
   expect(openDoc(MSK, context, doc)).toEqual({ title: 'Bank' });
@@ -78,17 +78,17 @@ test('a document opens only with its key, in its place and whole', () => {
   for (const [key, place, sealed] of refused) expect(() => openDoc(key, place, sealed)).toThrow();
 });
 
-test('the master key comes back with its passphrase alone', async () => {
+test('the master key can be recovered only with its passphrase', async () => {
   const msk = generateMSK();
   const blob = await wrapMSK(msk, 'Tür zu');
   expect(Buffer.from(await unwrapMSK('Tür zu', blob))).toEqual(msk);
   await expect(unwrapMSK('Tür auf', blob)).rejects.toThrow();
   await expect(unwrapMSK('Tür zu', { ...blob, keyId: KEY_ID })).rejects.toThrow('does not match');
   const endless = { ...blob, params: { ...blob.params, t: 1_000_000 } };
-  await expect(unwrapMSK('Tür zu', endless)).rejects.toThrow('unknown kind');
+  await expect(unwrapMSK('Tür zu', endless)).rejects.toThrow('unknown format');
 });
 
-test('the master key reaches the device that asked, and both show the same six characters', async () => {
+test('the master key reaches the requesting device, and both show the same six-character code', async () => {
   const [asker, other] = [genEphemeralKeypair(), genEphemeralKeypair()];
   const sealed = sealMSK(MSK, asker.epkB64);
   expect(Buffer.from(openSealed(sealed, asker.eskB64, KEY_ID))).toEqual(MSK);

@@ -26,8 +26,8 @@ export class Escrow {
   }
 
   /**
-   * Compares both copies, each time that the service can be written to. Of two copies the one that was set last counts, and none that holds
-   * another key.
+   * Compares both copies each time the service can be written to. The one that was set last wins, and copies of a different key are
+   * ignored.
    */
   async compare(storage: string, keyId: string): Promise<void> {
     try {
@@ -40,7 +40,7 @@ export class Escrow {
       const blob = isOurs ? own : theirs;
       if (blob || copy) this.#keep({ storage, blob });
     } catch (error) {
-      ulog('sync', 'the recovery key was not compared', { reason: (error as Error).message }, 'warn'); // the next connection compares the keys
+      ulog('sync', 'could not compare the recovery key', { reason: (error as Error).message }, 'warn'); // the next connection tries again
     }
   }
 

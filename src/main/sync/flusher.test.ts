@@ -4,7 +4,7 @@ import { Flusher } from './flusher.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('one change is sent at once it is quiet, many without a pause every two seconds, and a failure is tried again', async () => {
+test('changes are sent after a short pause, or every two seconds if there is none, and retried', async () => {
   const sent: number[] = [];
   let fails = 0;
   const start = Date.now();

@@ -1,10 +1,7 @@
 export type FlusherTiming = { debounceMs: number; maxWaitMs: number; againMs: number; longestAgainMs: number };
 const TIMING: FlusherTiming = { debounceMs: 600, maxWaitMs: 2000, againMs: 1000, longestAgainMs: 60_000 };
 
-/**
- * Sends a short while after the last change, and not later than `maxWaitMs` after the first; one at a time, and again after ever
- * longer pauses while it fails.
- */
+/** Debounces changes, but sends no later than `maxWaitMs` after the first. Sends one at a time, and retries with growing delays. */
 export class Flusher {
   readonly #send: () => Promise<unknown>;
   readonly #timing: FlusherTiming;
@@ -15,7 +12,7 @@ export class Flusher {
   #hasMore = false;
   #isStopped = false;
 
-  /** `send` sends whatever has changed until then, and throws when it must be tried again. */
+  /** `send` sends everything that has changed so far, and throws if it must be retried. */
   constructor(send: () => Promise<unknown>, timing: Partial<FlusherTiming> = {}) {
     this.#send = send;
     this.#timing = { ...TIMING, ...timing };

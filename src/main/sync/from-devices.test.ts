@@ -8,7 +8,7 @@ import { type DockEnvelope, SyncEngine } from './engine.ts';
 import { docContext, generateMSK, keyIdFor, sealDoc } from './envelope.ts';
 import { takeEnvelope } from './from-devices.ts';
 
-test('a sent tab stands among the ordinary ones, once, and the page in use stays in front', async () => {
+test('a received tab is added once as an ordinary tab, without changing the active one', async () => {
   await using main = startMain();
   const { shell, open, told } = main;
   const [window, secret] = [await open(), await open({ privateSessionId: 'p' })];
@@ -23,7 +23,7 @@ test('a sent tab stands among the ordinary ones, once, and the page in use stays
   };
   for (const envelope of [sent, sent, { ...sent, envelopeId: 'e2', payload: {} }])
     takeEnvelope(shell, identity, envelope);
-  expect(readFileSync(join(shell.userData, 'dock-store.json'), 'utf8')).toContain('https://sent.test/'); // the service forgets it now
+  expect(readFileSync(join(shell.userData, 'dock-store.json'), 'utf8')).toContain('https://sent.test/'); // the service deletes it now
   takeEnvelope(shell, identity, { ...sent, envelopeId: 'e3', payload: { tab: { url: 'javascript:0', title: '' } } });
   expect(scope.current.tabs.slice(before)).toMatchObject([
     { url: 'https://sent.test/', title: 'Sent', app: null, group: null },
@@ -36,7 +36,7 @@ test('a sent tab stands among the ordinary ones, once, and the page in use stays
   expect(scope.current.tabs).toHaveLength(before + 1);
 });
 
-test('what has arrived is taken once, though the service goes on showing it until it hears of that', async () => {
+test('a received item is processed once, even if the service keeps sending it until it is confirmed', async () => {
   vi.useFakeTimers();
   try {
     const msk = generateMSK();

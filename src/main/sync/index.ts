@@ -15,19 +15,19 @@ export type { SyncState } from './account-sync.ts';
 export type { DeviceDock, DockEnvelope, DockSessionInfo, SyncEngine } from './engine.ts';
 export type { KeyedService, KeyHeld } from './keyed-services.ts';
 
-/** The sync of one account, which lives as long as that is open. */
+/** The sync of one account, which lasts as long as the account is open. */
 export type IdentitySync = {
   readonly state: SyncState;
   onState(listener: (state: SyncState) => void): () => void;
-  /** Null when sync is off. Web apps use its socket also when this device has no key. */
+  /** Null if sync is off. Web apps use its socket even if this device has no key. */
   readonly engine: SyncEngine | null;
-  /** Asks the account's other devices for the key once more. */
+  /** Asks the account's other devices for the key again. */
   requestEnrollment(): void;
 };
 
-/** Sync begins so long after the first page has loaded, so as not to slow it down. */
+/** Sync starts this long after the first page has loaded, so as not to slow it down. */
 const AFTER_PAGE_MS = 500;
-/** When sync begins in a window without a page, and in a browser that stays in the background. */
+/** When sync starts in a window without a page, or in a browser that stays in the background. */
 const WITHOUT_PAGE_MS = 8000;
 
 const syncs = perIdentity((identity, shell) => new AccountSync(shell, identity));
@@ -49,7 +49,7 @@ export const sync: Capability = {
   },
   focusChanged: ({ identity }, focused) => syncs.known(identity)?.setFocused(focused),
   calls: serviceCalls((shell, { identity }) => syncOf(shell, identity)),
-  /** The key goes with the account. Otherwise whoever signs in as this person here could read everything without asking anybody. */
+  /** The key is deleted with the account. Otherwise, anyone who signs in as this person here could read everything without approval. */
   accountDeleted: ({ userId }, shell) => keyStore(shell).clear(userId),
   commands: {
     ...deviceCommands(syncOf),
@@ -72,7 +72,7 @@ function startSoon(shell: Shell, identity: Identity, delayMs: number): void {
   identity.ends.defer(() => clearTimeout(timer));
 }
 
-/** Changes the recovery passphrase or the key. Asks the user for all that is needed, in boxes on the window. */
+/** Changes the recovery passphrase or the key. Asks the user for everything it needs, in dialogs on the window. */
 export function changeRecovery({ shell, win, identity }: ShellWindowContext, name: RecoveryAction): null {
   const sync = isOff(shell) ? null : syncs.of(shell, identity);
   void runRecovery(name, { sync, dialogs: shell.platform.dialogs, parent: win });

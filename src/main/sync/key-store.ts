@@ -22,23 +22,23 @@ export class KeyStore {
   readonly #home: string;
   readonly #older: { file: string; isShared: boolean }[];
 
-  /** `home` is the folder that belongs to the person, `userData` the one that belongs to this browser. */
+  /** `home` is the user's folder, `userData` this browser's. */
   constructor(secrets: Secrets, home: string, userData: string) {
     this.#secrets = secrets;
     this.#home = home;
-    // Older versions kept one key for whoever was signed in. The first user who looks takes the shared key along.
+    // Older versions kept one key for whoever was signed in. The first user to load it takes over the shared key.
     this.#older = [
       { file: join(home, FILE), isShared: true },
       { file: join(userData, FILE), isShared: false },
     ];
   }
 
-  /** Whether there is a keyring. Without one, everybody could read a key that is kept here. */
+  /** Whether there is a keyring. Without one, anyone could read a key stored here. */
   get available(): boolean {
     return this.#secrets.available;
   }
 
-  /** The key of this user. Null when there is none, and when the keyring does not open it. */
+  /** This user's key. Null if there is none, or if the keyring can't decrypt it. */
   load(userId: string): SyncKey | null {
     const file = this.#file(userId);
     if (!this.available || !file) return null;
@@ -55,7 +55,7 @@ export class KeyStore {
   }
 
   /**
-   * Keeps a key. Another key that is there stays beside the new one: that it is void may be only what the service says. The result undoes
+   * Saves a key. A different one is kept next to it, since there may be only the service's word that it is void. Call the result to undo
    * this.
    */
   save(userId: string, msk: Uint8Array): () => void {
@@ -73,7 +73,7 @@ export class KeyStore {
     };
   }
 
-  /** Deletes the key, only ever at the person's own word. Older files go too, or the key would come back from them. */
+  /** Deletes the key, only when the user asks for it. Older files go too, or the key would come back from them. */
   clear(userId: string): void {
     const file = this.#file(userId);
     if (!file) return;
@@ -84,7 +84,7 @@ export class KeyStore {
       rmSync(path, { force: true });
   }
 
-  /** The file of a user's key. Null for an id that could lead out of its folder. */
+  /** The file with a user's key. Null for an id that could lead out of the folder. */
   #file(userId: string): string | null {
     const name = userId.trim();
     return !name || name === '.' || name === '..' || /[/\\]/.test(name) ? null : join(this.#home, 'users', name, FILE);

@@ -8,8 +8,8 @@ import { cookies } from './page-cookies.ts';
 import { passkeySync } from './passkey-sync.ts';
 
 /**
- * One key of one account. It begins as soon as the key is read, also without a network, and ends when the user signs out, the key
- * is replaced or destroyed, or the account closes.
+ * One key of one account. It starts as soon as the key is read, even without a network, and ends when the user signs out, the key is
+ * replaced or destroyed, or the account closes.
  */
 export type KeyHeld = {
   readonly shell: Shell;
@@ -19,18 +19,18 @@ export type KeyHeld = {
   readonly keyId: string;
   readonly userId: string;
   /**
-   * Called each time that the service can be written to from now on, and at once when it can be already. `storage` names what it
-   * has stored for this account: another name than before means that it began empty.
+   * Calls the listener each time the service can be written to, and immediately if it already can. `storage` names what it has stored for
+   * this account: a new name means that it started empty.
    */
   onReady(listener: (storage: string) => void): void;
-  /** Call this when the service no longer has everything that it confirmed. From then on its storage counts as another one. */
+  /** Call this if the service has lost something that it had confirmed. From then on, its storage counts as a different one. */
   hasLost(): void;
-  /** Whether the service's storage can be written to now. */
+  /** Whether the service's storage can currently be written to. */
   readonly isReady: boolean;
   readonly ends: DisposableStack;
 };
 
-/** Starts a service. One that throws is logged and does not stop the others. */
+/** Starts a service. If it throws, the error is logged and the others still start. */
 export type KeyedService = (held: KeyHeld) => void;
 
 export const keyedServices: readonly KeyedService[] = [envelopes, cookies, passkeySync, hostWithKey];

@@ -14,7 +14,7 @@ afterEach(() => rmSync(home, { recursive: true }));
 const { secrets } = fakePlatform();
 const storeIn = () => new KeyStore(secrets, home, join(home, 'data'));
 
-test('each user has a key file of their own; the first one takes along what an older version left', () => {
+test("each user has a separate key file, and the first one takes over an older version's key", () => {
   const keys = storeIn();
   const msk = generateMSK();
   writeFileSync(join(home, 'sync-msk.bin'), secrets.encrypt(Buffer.from(msk).toString('base64')));
@@ -44,7 +44,7 @@ test('each user has a key file of their own; the first one takes along what an o
 test.each<
   [string, { held?: boolean; anchor?: 'held' | 'other'; winner?: 'other'; destroyed?: boolean }, boolean, boolean]
 >([
-  // what there is, whether this device may use the key that it then has, and whether it has one
+  // what exists, whether this device can then use its key, and whether it has one
   ['the first device', {}, true, true],
   ['a new device', { anchor: 'other' }, false, false],
   ['a device that comes back', { held: true, anchor: 'held' }, true, true],
@@ -75,7 +75,7 @@ test.each<
   if (key) expect(key).toEqual(keys.load('ada'));
 });
 
-test('refusals make a device look for its key five times, ever less often, and then once tell its user', () => {
+test('a rejected device requests its key five times with growing delays, then tells the user once', () => {
   let now = 0;
   const backoff = new ReenrollBackoff({ now: () => now });
   const seen: [number, string][] = [];

@@ -15,19 +15,19 @@ import { type EarlyVisit, EarlyVisits } from './early-visits.ts';
 import { openDoc, sealDoc } from './envelope.ts';
 import type { KeyedService } from './keyed-services.ts';
 
-/** The pause between a page's change and the look at its cookies: a page sets several in a row. */
+/** The delay between a change to a page and the cookie check, since pages set several in a row. */
 const SETTLE_MS = 600;
-/** The pause after a press, since signing out is often a press that loads nothing. */
+/** The delay after user input, since signing out is often a click that loads nothing. */
 const PRESS_MS = 2000;
 /**
- * The least time between two reloads of a page. Without it, two devices that use a site at the same time could make each other load it for
- * ever.
+ * The minimum time between two reloads of a page. Otherwise, two devices that use a site at the same time could make each other reload it
+ * forever.
  */
 const AGAIN_MS = 30_000;
-/** When the remaining sites are looked at: after the start is over. */
+/** When the remaining sites are checked, after startup. */
 const EVERYWHERE_MS = 10_000;
 
-/** Notes the early visits from the moment when an account opens, which is before its first page. */
+/** Records early visits from the moment an account opens, which is before its first page. */
 export const earlyVisits = perIdentity(({ session, ends }, { platform }) =>
   ends.use(new EarlyVisits(session, platform.contents)),
 );
@@ -39,10 +39,10 @@ export const cookies: KeyedService = (held) => {
   void keepOnly(folder, keyId);
   const sync = new CookieSync({
     msk,
-    // The engine is asked for cookies only while there is a page: without one it would open a page for a moment.
+    // Only asks the engine for cookies while there is a page. Otherwise, it would open one for a moment.
     cookies: {
       get: async (filter) => {
-        if (!hasPages(session)) throw new Error('There is no page.');
+        if (!hasPages(session)) throw new Error('No page is open.');
         return session.cookies.get(filter);
       },
       exchange: (gone, next) => session.cookies.exchange(gone, next),
@@ -84,7 +84,7 @@ export const cookies: KeyedService = (held) => {
       sync.restart();
     }),
   );
-  const rest = setTimeout(() => void sync.lookEverywhere().catch(() => {}), EVERYWHERE_MS).unref(); // no page, no cookies
+  const rest = setTimeout(() => void sync.lookEverywhere().catch(() => {}), EVERYWHERE_MS).unref(); // fails while no page is open
   ends.defer(() => clearTimeout(rest));
 
   const hear = <Listener>(listeners: Set<Listener>, listener: Listener) => {
@@ -105,12 +105,12 @@ const isVisited = ({ kind }: Contents): boolean => kind === 'guest' || kind === 
 const servesOnce = (url: string): boolean => [...(URL.parse(url)?.searchParams.keys() ?? [])].some(isSensitiveKey);
 
 type Followed = {
-  /** Looks at the cookies at once, if something may have changed since the last look. */
+  /** Checks the cookies immediately, if something may have changed since the last check. */
   lookNow(): Promise<void> | undefined;
   end(): void;
 };
 
-/** `early`: the visit that the page made before sync began. */
+/** `early`: the visit that the page made before sync started. */
 function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Followed {
   let visit = 0;
   let arrived = Promise.withResolvers<void>();
@@ -129,7 +129,7 @@ function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Fol
     stopWaiting();
     timer = setTimeout(lookNow, ms).unref();
   };
-  /** Loads the page again, when it came without cookies that it would be sent now. */
+  /** Reloads the page if it was loaded without cookies that would be sent now. */
   const loadAgain = async (mine: number, url: string) => {
     await arrived.promise;
     if (mine !== visit || page.destroyed || page.touched || Date.now() - lastAgain < AGAIN_MS) return;
@@ -137,7 +137,7 @@ function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Fol
     if (servesOnce(wanted)) return;
     lastAgain = Date.now();
     if (page.url === wanted) page.reload();
-    else await page.load(wanted).catch(() => {}); // the page had been sent to a sign-in page
+    else await page.load(wanted).catch(() => {}); // the page had been redirected to a sign-in page
   };
   const go = async ({ url, sendsForm }: EarlyVisit) => {
     const mine = ++visit;
@@ -170,13 +170,13 @@ function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Fol
   };
 }
 
-/** Deletes files that were sealed with another key, since they do not open any more. */
+/** Deletes files encrypted with another key, which can't be opened anymore. */
 async function keepOnly(folder: string, keyId: string): Promise<void> {
   for (const name of await promises.readdir(folder).catch(() => []))
     if (name !== keyId) await promises.rm(join(folder, name), { recursive: true, force: true }).catch(() => {});
 }
 
-/** Files that hold sign-ins, so they are sealed with the account's key. */
+/** These files contain sign-ins, so they are encrypted with the account's key. */
 function sealedFiles(folder: string, msk: Uint8Array) {
   const place = (name: string) => `quib-sync:own-cookies:${name}`;
   return {
@@ -184,7 +184,7 @@ function sealedFiles(folder: string, msk: Uint8Array) {
       try {
         return readdirSync(folder).filter((name) => /^[\w-]+$/.test(name));
       } catch {
-        return []; // nothing was saved yet
+        return []; // nothing has been saved yet
       }
     },
     load: (name: string) =>

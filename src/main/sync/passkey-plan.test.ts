@@ -8,7 +8,7 @@ function play(steps: readonly Step[]): string | undefined {
   const all: string[] = [];
   const devices = [0, 1, 2].map(() => ({ here: [] as string[], sent: [] as string[], deleted: [] as string[] }));
   type Device = (typeof devices)[number];
-  /** Brings a device and the service together. False when there was nothing to do. */
+  /** Syncs a device with the service. False if there was nothing to do. */
   const meet = (device: Device, isLost = false): boolean => {
     const plan = planPasskeys(device, device.here, there);
     device.here.push(...plan.import);
@@ -41,6 +41,6 @@ function play(steps: readonly Step[]): string | undefined {
   return undefined;
 }
 
-test('each device has every passkey, and none that was deleted there', () => {
+test('every device has every passkey, except those deleted there', () => {
   expect(firstLoss({ ops: ['make', 'make', 'delete', 'meet', 'lose', 'emptied'], devices: 3, play }, 5000)).toBe('');
 });

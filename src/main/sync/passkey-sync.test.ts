@@ -11,7 +11,7 @@ import { PasskeySync } from './passkey-sync.ts';
 const root = mkdtempSync(join(tmpdir(), 'passkey-sync-'));
 afterAll(() => rmSync(root, { recursive: true }));
 
-test('a passkey reaches the other devices, opens there, and one that was deleted does not come back', async () => {
+test('a passkey reaches other devices and works there, and a deleted one does not return', async () => {
   const msk = generateMSK();
   const there = new Map<string, PasskeyDoc>();
   let isReachable = true;
@@ -64,7 +64,7 @@ test('a passkey reaches the other devices, opens there, and one that was deleted
   expect(Buffer.from(b.store.exportOne('one')!.privateKeyRaw).toString()).toBe('key of one');
   expect(JSON.stringify([...there.values()])).not.toMatch(/site|ann/i);
 
-  // Deleted without a network, and the browser is started again before there is one.
+  // Deleted without a network, and the browser restarts before there is one.
   isReachable = false;
   a.store.remove('one');
   await meet();

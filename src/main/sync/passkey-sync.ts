@@ -16,7 +16,7 @@ type Store = Pick<
 >;
 type Service = Pick<SyncEngine, 'deviceId' | 'req'>;
 
-/** What the service has taken from this device, in which storage. */
+/** What the service has accepted from this device, and in which storage. */
 type Sent = { storage: string; ids: string[] };
 
 export class PasskeySync {
@@ -25,7 +25,7 @@ export class PasskeySync {
   readonly #service: Service;
   readonly #file: string;
   #sent: Sent;
-  /** The passkeys that the service has; null before it has said so. */
+  /** The passkeys on the service; null until it has reported them. */
   #there: PasskeyDoc[] | null = null;
   #storage = '';
   #isWorking = false;
@@ -39,7 +39,7 @@ export class PasskeySync {
     this.#sent = readJson(file, readSent) ?? { storage: '', ids: [] };
   }
 
-  /** Called when the service can be written to, for the first time or again. */
+  /** Called each time the service becomes available for writing. */
   ready(storage: string): void {
     this.#storage = storage;
     void this.push();
@@ -50,7 +50,7 @@ export class PasskeySync {
     return this.push();
   }
 
-  /** Brings this device and the service together. What fails is tried again with the next change or connection. */
+  /** Syncs this device with the service. Failures are retried with the next change or connection. */
   async push(): Promise<void> {
     this.#isWanted = true;
     if (this.#isWorking) return;
@@ -61,7 +61,7 @@ export class PasskeySync {
         await this.#exchange();
       }
     } catch (error) {
-      ulog('sync', 'passkeys wait', { reason: (error as Error).message }, 'warn');
+      ulog('sync', 'could not sync passkeys, will retry', { reason: (error as Error).message }, 'warn');
     } finally {
       this.#isWorking = false;
     }
@@ -97,7 +97,7 @@ export class PasskeySync {
       const passkey = readPasskey(openDoc(this.#msk, docContext.passkey(credentialId), doc));
       this.#store.importCredential({ credentialId, ...passkey });
     } catch (error) {
-      ulog('sync', 'a passkey does not open', { reason: (error as Error).message }, 'warn');
+      ulog('sync', 'could not decrypt a passkey', { reason: (error as Error).message }, 'warn');
     }
   }
 }
@@ -117,7 +117,7 @@ export const passkeySync: KeyedService = ({ shell, identity, engine, msk, onRead
   onReady((storage) => sync.ready(storage));
 };
 
-/** One wrong member would make the whole store count as damaged. */
+/** A single invalid field would make the whole store count as damaged. */
 function readPasskey(value: unknown): Omit<PasskeyExport, 'credentialId'> {
   const text = z.string();
   const { privateKey, ...passkey } = z

@@ -17,7 +17,7 @@ export async function provisionKey(engine: Pick<SyncEngine, 'req'>, keys: KeySto
   let { anchor, destroyed } = await engine.req('keyAnchorGet', { keyId: held?.keyId ?? '' });
   if (destroyed) {
     held = null;
-    // When the user has voided the key on another device, that device is making the next one.
+    // If the user has destroyed the key on another device, that device is creating the next one.
     if (!anchor) {
       await later(NEXT_KEY_MS);
       ({ anchor } = await engine.req('keyAnchorGet', { keyId: '' }));
@@ -26,7 +26,7 @@ export async function provisionKey(engine: Pick<SyncEngine, 'req'>, keys: KeySto
   if (anchor) return held?.keyId === anchor.keyId ? { key: held } : { key: null, anchor };
 
   const key = held ?? make();
-  // The key is on the disk before it is claimed: after a crash in between, the account would have a key that nobody holds.
+  // The key is saved before it is claimed. Otherwise, a crash in between would leave the account with a key that nobody has.
   const undo = held ? null : keys.save(userId, key.msk);
   const claim = await engine.req('keyAnchorClaim', { keyId: key.keyId });
   if (claim.ok || claim.anchor.keyId === key.keyId) return { key };
@@ -39,7 +39,7 @@ function make(): SyncKey {
   return { msk, keyId: keyIdFor(msk) };
 }
 
-/** How often refusals of this device's key may make it look for the right one. */
+/** Limits how often refusals of this device's key can make it look for the right one. */
 export class ReenrollBackoff {
   readonly #now: () => number;
   readonly #maxAttempts: number;
@@ -60,7 +60,7 @@ export class ReenrollBackoff {
     return this.#gaveUp;
   }
 
-  /** Says what to do when the service refuses the key. "give-up" is said only once. */
+  /** What to do when the service refuses the key. Returns "give-up" only once. */
   onRejected(): 'reenroll' | 'ignore' | 'give-up' {
     if (this.#gaveUp || this.#now() < this.#nextAllowedAt) return 'ignore';
     if (this.#attempts >= this.#maxAttempts) {

@@ -72,7 +72,7 @@ const actions = {
       title: 'Confirm destroy code',
       message: 'We emailed a one-time code to your account. Paste it here to permanently destroy the sync key.',
       button: 'Destroy',
-      parent: null, // the mail may be read in that very window
+      parent: null, // the email may be open in that very window
     });
     if (!token?.trim()) return null;
     const userId = engine.uid;
@@ -90,7 +90,7 @@ const actions = {
 
 export type RecoveryAction = keyof typeof actions;
 
-/** Does what the user chose, and always tells them how it ended. */
+/** Carries out what the user chose, and always reports the result. */
 export async function runRecovery(
   name: RecoveryAction,
   { sync, dialogs, parent }: Omit<Place, 'sync'> & { sync: AccountSync | null },

@@ -56,7 +56,7 @@ function site(origin: string) {
   return { caller: caller as unknown as Caller, told, leave: () => leaving.abort() };
 }
 
-test('requests of web apps go out under the name of their site, and each can be taken back', async () => {
+test('requests of web apps are sent with their origin, and each can be canceled', async () => {
   const { answers, sent, engine, call } = hub();
   const [notes, mail] = [site('https://notes.quibnet.test'), site('https://mail.quibnet.test')];
   const ask = ({ caller }: typeof notes, requestId?: string) =>
@@ -79,13 +79,13 @@ test('requests of web apps go out under the name of their site, and each can be 
   await expect(ask(notes)).rejects.toThrow('NativeUnavailable: quibnet.request (quibnet socket not connected)');
 });
 
-test('a stream reaches the page that opened it, under its own names, and ends with it', () => {
+test('a stream reaches only the page that opened it, with its own IDs, and ends with the page', () => {
   const { sent, say, call, listeners } = hub();
   const [notes, mail] = [site('https://notes.quibnet.test'), site('https://mail.quibnet.test')];
   const { id } = call(notes.caller, 'quibnet.openStream', {});
   call(mail.caller, 'quibnet.openStream', {});
   call(notes.caller, 'quibnet.sendStream', { id, type: 'tts:speak', data: { streamId: 's~1', text: 'Hi' } });
-  call(mail.caller, 'quibnet.sendStream', { id, type: 'tts:speak', data: {} }); // which is not its own
+  call(mail.caller, 'quibnet.sendStream', { id, type: 'tts:speak', data: {} }); // another app's stream
   expect(sent).toEqual([['tts:speak', { streamId: `${id}~s~1`, text: 'Hi' }]]);
   for (const streamId of [`${id}~s~1`, 's1', undefined]) say('tts:chunk', { streamId, bytes: 'x' });
   expect([notes.told, mail.told]).toEqual([
@@ -97,7 +97,7 @@ test('a stream reaches the page that opened it, under its own names, and ends wi
   expect(listeners()).toBe(0);
 });
 
-test('only the service’s own pages seal with the account’s key, and they open nothing but their own', () => {
+test("only the service's own pages can use the account's key, and only for their own data", () => {
   const { engine, call } = hub();
   const [notes, own] = [site('https://notes.quibnet.test').caller, site('https://alpha.test').caller];
   const doc = call(notes, 'sync.sealDoc', { context: 'note:1', json: '{"a":1}' });

@@ -26,7 +26,7 @@ const SEPARATOR = '~';
 
 type Stream = { caller: Caller; engine: SyncEngine; ends: DisposableStack };
 
-/** Requests under way, by the caller's account and site, so that two apps may use the same ids. */
+/** Pending requests by the caller's account and site, so that two apps can use the same ids. */
 const pending = perShell(() => new Map<string, AbortController>());
 const streams = perShell(() => ({ last: 0, open: new Map<string, Stream>() }));
 
@@ -111,14 +111,14 @@ export const serviceCalls = (syncOf: (shell: Shell, caller: Caller) => IdentityS
         return { json: null };
       }
     },
-    // The indexes for apps begin with "app:", or a page could find out of which sites the account has cookies.
+    // Indexes for apps start with "app:". Otherwise, a page could find out for which sites the account has cookies.
     'sync.blindIndex': (caller, { value }, shell) => ({ index: blindIndex(heldKeyFor(shell, caller), `app:${value}`) }),
   };
 };
 
 const keyOf = ({ identity, origin }: Caller, requestId: string): string => `${identity.id}\n${origin}\n${requestId}`;
 
-/** The stream with this id, if it is the caller's own. Pages could guess each other's ids by counting. */
+/** The stream with this id, if the caller owns it. Ids are sequential, so pages could guess each other's. */
 function ownStream(shell: Shell, { identity, origin }: Caller, id: string): Stream | null {
   const stream = streams.of(shell).open.get(id);
   return stream?.caller.identity === identity && stream.caller.origin === origin ? stream : null;

@@ -3,7 +3,7 @@ import type { TaskErrorReport } from './task-manager.ts';
 
 const MOST_CHARACTERS = 8000;
 
-/** Tells a task's own site how the task failed. A report that does not arrive is lost without a word. */
+/** Reports a task's failure to its own site. If the report can't be delivered, it is silently dropped. */
 export async function reportTaskError(report: TaskErrorReport): Promise<void> {
   const origin = report.origin.replace(/\/$/, '');
   if (!origin) return;

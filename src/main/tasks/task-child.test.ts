@@ -48,14 +48,14 @@ beforeAll(async () => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
-test.each(Object.keys(roads))('over its %s a task answers, asks, fails and ends', async (road) => {
+test.each(Object.keys(roads))('over its %s, a task responds, makes calls, fails, and exits', async (road) => {
   const tasks = new TaskManager(roads[road]!, {
     routeNative: async ({ origin }, channel) => `${channel} for ${origin}`,
   });
   const long = 'ä\n'.repeat(200_000);
   const { id } = await tasks.start({ entry, origin: 'here', params: { a: 1 } });
   const call = (method: string, payload?: unknown) => tasks.call({ id, method, payload });
-  expect(await call('echo', long)).toEqual([long, { a: 1 }, 'word', null]); // asked before the script was there
+  expect(await call('echo', long)).toEqual([long, { a: 1 }, 'word', null]); // called before the script had loaded
   expect(await call('ask', 'fs.stat')).toBe('fs.stat for here');
   await expect(call('fail')).rejects.toThrow('on purpose');
   await expect(call('none')).rejects.toThrow('unknown task method: none');
@@ -70,7 +70,7 @@ test.each(Object.keys(roads))('over its %s a task answers, asks, fails and ends'
   expect(tasks.enum().tasks[0]!.status).toBe('error');
 });
 
-test('who calls back without the word is turned away, and the task comes all the same', async () => {
+test('a connection without the right token is rejected, and the task still connects', async () => {
   const record = { id: 'a', kind: 'task', label: '', origin: '', status: 'starting', startedAt: 0, entry } as const;
   const seen: Record<string, string | undefined>[] = [];
   const child = await spawnSandboxedTaskChild(record, { ...options(seen), nodePath: process.execPath });
@@ -85,7 +85,7 @@ test('who calls back without the word is turned away, and the task comes all the
   await ended;
 });
 
-test('a program that is not there is told of at the start', async () => {
+test('starting a missing program fails immediately', async () => {
   const tasks = new TaskManager((record) =>
     spawnSandboxedTaskChild(record, {
       ...options(),

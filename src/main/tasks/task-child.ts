@@ -13,14 +13,14 @@ import type { Child, ChildOptions } from '../base/children.ts';
 import { type FromTask, readLines, type ToTask } from './wire.ts';
 
 export type TaskChild = {
-  /** Resolves when the message is on its way, or lost with the task. */
+  /** Resolves when the message is sent, or lost with the task. */
   send(message: ToTask): Promise<void>;
   onMessage(hear: (message: FromTask) => void): void;
   onExit(hear: (code: number | null, signal: string | null) => void): void;
-  /** Ends the task with everything that it has started; by force if it does not go. */
+  /** Ends the task and everything it has started, by force if necessary. */
   kill(): void;
   readonly pid: number | null;
-  /** The newest part of what the task has written to its error output. */
+  /** The end of what the task has written to stderr. */
   stderrTail(): string;
 };
 
@@ -32,15 +32,15 @@ export type TaskChildOptions = {
 };
 
 const STDERR_TAIL_CHARACTERS = 16_384;
-/** The longest parameters of a task that travel as a variable: the system limits the length of all variables together. */
+/** The maximum length of parameters passed as an environment variable: the system limits the total length of all variables. */
 const PARAMS_CHARACTERS = 60_000;
-/** How many bytes a connection may send before it has proved who it is. */
+/** How many bytes a connection may send before it has identified itself. */
 const STRANGERS_BYTES = 1_000_000;
-/** How long to wait for what the task wrote last, which comes after its end. */
+/** How long to wait for the task's last output, which arrives after it has exited. */
 const LAST_WORDS_MS = 300;
 /**
- * The most memory of a task, so that a greedy one ends with an error of its own and takes nobody along. What the task starts, such as a
- * large build, may use more.
+ * The memory limit for a task, so that a greedy one fails with its own error and affects nothing else. Programs started by the task, such
+ * as a large build, may use more.
  */
 const HEAP_MEGABYTES = 2048;
 const memoryBytes = (): number => Math.max(2 * 1024 ** 3, Math.floor(totalmem() / 2));
@@ -66,7 +66,7 @@ export async function forkTaskChild(
   };
 }
 
-/** `nodePath`: the Node that the account may use. Node gets the program by its input, since the account cannot read our files. */
+/** `nodePath`: the Node that the account may use. The program is passed to it on stdin, because the account can't read our files. */
 export async function spawnSandboxedTaskChild(
   record: TaskRecord,
   { runnerPath, env, start, nodePath }: TaskChildOptions & { nodePath: string },
@@ -140,7 +140,7 @@ async function common(child: Child): Promise<Omit<TaskChild, 'send' | 'onMessage
 function fieldsFor({ id, kind, entry, params = null }: TaskRecord): Record<string, string> {
   const text = JSON.stringify(params);
   if (text.length > PARAMS_CHARACTERS)
-    throw new Error(`The params of a task may have ${PARAMS_CHARACTERS} characters. Hand over more with task.call`);
+    throw new Error(`A task’s params are limited to ${PARAMS_CHARACTERS} characters. Pass more with task.call`);
   return { QUIB_TASK_ID: id, QUIB_TASK_KIND: kind, QUIB_TASK_ENTRY: entry, QUIB_TASK_PARAMS: text };
 }
 

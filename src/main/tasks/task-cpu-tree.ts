@@ -2,7 +2,7 @@
 
 export type CpuRow = { pid: number; ppid: number; cpu: number };
 
-/** Reads the output of "ps -Ao pid=,ppid=,%cpu=". */
+/** Parses the output of "ps -Ao pid=,ppid=,%cpu=". */
 export function parsePsCpu(text: string): CpuRow[] {
   return text.split('\n').flatMap((line) => {
     const [, pid, ppid, cpu] = /^(\d+)\s+(\d+)\s+([\d.]+)$/.exec(line.trim()) ?? [];
@@ -10,7 +10,7 @@ export function parsePsCpu(text: string): CpuRow[] {
   });
 }
 
-/** How busy the process is, with all that it has started. More than 100 when several processors are at work. */
+/** How busy a process and all its descendants are. More than 100 if they use several processors. */
 export function treeCpuPercent(rows: readonly CpuRow[], root: number): number {
   const cpu = new Map(rows.map((row) => [row.pid, row.cpu]));
   const seen = new Set<number>();

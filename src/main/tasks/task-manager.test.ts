@@ -42,7 +42,7 @@ function manager(options: TaskManagerOptions = {}) {
   return { tasks, children, reports };
 }
 
-test('each site sees and reaches its own tasks alone', async () => {
+test('each site can see and use only its own tasks', async () => {
   const { tasks } = manager();
   await tasks.start({ id: 'a', entry }, SITE);
   for (const refused of [
@@ -58,7 +58,7 @@ test('each site sees and reaches its own tasks alone', async () => {
   expect([tasks.enum(OTHER).tasks.length, tasks.enum(SITE).tasks.length, tasks.enum().tasks.length]).toEqual([0, 1, 1]);
 });
 
-test('who follows an id hears whatever task of the site gets it, before its start and after', async () => {
+test("listening to an ID works for any of the site's tasks with that ID, before and after it starts", async () => {
   const { tasks, children } = manager();
   const heard: unknown[] = [];
   const stop = tasks.follow('a', (_, news) => heard.push(news), SITE);
@@ -78,7 +78,7 @@ test('who follows an id hears whatever task of the site gets it, before its star
   ]);
 });
 
-test('calls are settled by their answer, their time or the end of the task', async () => {
+test('calls end with a response, a timeout, or the end of the task', async () => {
   vi.useFakeTimers();
   const { tasks, children } = manager();
   await tasks.start({ id: 'a', entry }, SITE);
@@ -100,7 +100,7 @@ test('calls are settled by their answer, their time or the end of the task', asy
   vi.useRealTimers();
 });
 
-test('an end out of order is told to listeners and reported; one that was asked for is neither', async () => {
+test('an unexpected exit is sent to listeners and reported, but a requested stop is not', async () => {
   const { tasks, children, reports } = manager({ now: () => 5 });
   const heard: unknown[] = [];
   const begin = async (id: string) => {
@@ -143,7 +143,7 @@ test('an end out of order is told to listeners and reported; one that was asked 
   });
 });
 
-test('one that cannot be started leaves nothing behind, and one that is stopped while it starts does not stay', async () => {
+test('a task that fails or is stopped while starting leaves nothing behind', async () => {
   const failing = new TaskManager(() => Promise.reject(new Error('no room')));
   await expect(failing.start({ id: 'a', entry }, SITE)).rejects.toThrow('no room');
   expect(failing.enum().tasks).toEqual([]);
@@ -155,7 +155,7 @@ test('one that cannot be started leaves nothing behind, and one that is stopped 
   expect([children[0]!.killed, tasks.enum().tasks]).toEqual([true, []]);
 });
 
-test('the load of a task counts all that it has started, each once', () => {
+test("a task's load includes all its processes, each counted once", () => {
   const rows = parsePsCpu('PID PPID %CPU\n\n  12 1 3.5\n13 12 0.0\n14 13 50.25\n');
   expect([rows.length, treeCpuPercent(rows, 12)]).toEqual([3, 53.8]);
   expect(treeCpuPercent([...rows, { pid: 12, ppid: 14, cpu: 3.5 }], 12)).toBe(53.8);

@@ -33,7 +33,7 @@ const params = readParams(env.QUIB_TASK_PARAMS);
 const handlers = new Map<string, Handler>();
 const asked = new Map<string, { resolve(result: unknown): void; reject(error: Error): void }>();
 const subscribers = new Map<string, Set<Hear>>();
-/** Calls that came before the script had loaded; null from then on. */
+/** Calls that arrived before the script had loaded; null after that. */
 let held: Extract<ToTask, { t: 'call' }>[] | null = [];
 let lastId = 0;
 
@@ -84,7 +84,7 @@ async function load(): Promise<void> {
     return;
   }
   const code = await fetchBundle(new URL(entry));
-  const folder = await mkdtemp(join(tmpdir(), 'quibtask-')); // for this user alone
+  const folder = await mkdtemp(join(tmpdir(), 'quibtask-')); // only this user can read it
   try {
     const file = join(folder, 'task.mjs');
     await writeFile(file, code);
@@ -94,7 +94,7 @@ async function load(): Promise<void> {
   }
 }
 
-/** Fetches the task's script. Only the task's own site says what runs here, so a redirect may not lead elsewhere. */
+/** Downloads the task's script. Only the task's own site decides what runs here, so redirects must not lead elsewhere. */
 async function fetchBundle(first: URL): Promise<Buffer> {
   setLocalHosts(readLocalHosts(env.QUIB_LOCAL_HOSTS));
   let url = first;
@@ -172,7 +172,7 @@ function overChannel(): (message: FromTask) => Promise<void> {
 
 function overSocket(address: string, token: string): (message: FromTask) => Promise<void> {
   delete env.QUIB_TASK_IPC;
-  delete env.QUIB_TASK_TOKEN; // programs that the task starts must not see the token
+  delete env.QUIB_TASK_TOKEN; // programs started by the task must not see the token
   const [host, port] = address.split(':');
   const socket = connect(Number(port), host);
   socket.setEncoding('utf8').on('data', readLines<ToTask>(hear));
@@ -190,10 +190,10 @@ function fail(error: unknown): void {
   console.error(stack ?? message);
   const leave = () => process.exit(1);
   void send({ t: 'event', event: 'error', data: { message } }).then(leave, leave);
-  setTimeout(leave, 1000); // nobody takes the message
+  setTimeout(leave, 1000); // in case nobody is listening
 }
 
-/** Most of what a task costs is often done by programs that it has started. */
+/** Includes programs started by the task, which often cause most of its load. */
 function watchLoad(): void {
   let samples: number[] = [];
   let [since, used] = [performance.now(), process.cpuUsage()];

@@ -7,7 +7,7 @@ export type ToTask =
   | { t: 'native:evt'; event: string; data?: unknown };
 
 export type FromTask =
-  /** The first message over a socket. Its token proves that the task is there, and no stranger. */
+  /** The first message over a socket. The token proves that it comes from the task. */
   | { t: 'hello'; token: string }
   | { t: 'ready' }
   | { t: 'reply'; id: string; ok: true; result?: unknown }
@@ -16,10 +16,10 @@ export type FromTask =
   | { t: 'snapshot'; snapshot: unknown }
   | { t: 'perf'; cpuPressure: number; heapUsedMb?: number | null; heapTotalMb?: number | null }
   | { t: 'native'; id: string; channel: string; payload?: unknown }
-  /** The task begins or stops to follow this event. */
+  /** The task subscribes to this event or unsubscribes. */
   | { t: 'native:follow'; event: string; on: boolean };
 
-/** Calls `hear` with each whole line that holds an object. Whatever else comes is skipped. */
+/** Calls `hear` with each complete line that contains an object. Skips everything else. */
 export function readLines<Message>(hear: (message: Message) => void): (chunk: string) => void {
   let parts: string[] = [];
   return (chunk) => {

@@ -19,7 +19,7 @@ type Session = {
   owner: string;
   window: OwnWindow<Terminal>;
   program: Program | null;
-  /** The program's exit code. Null when the window was closed before there was a program. */
+  /** The program's exit code. Null if the window was closed before there was a program. */
   exited: Promise<number | null>;
 };
 
@@ -44,11 +44,11 @@ export const terminals: Capability = {
   },
 };
 
-/** Whether a program still runs in a terminal. */
+/** Whether a program is still running in a terminal. */
 export const isTerminalOpen = (shell: Shell): boolean =>
   [...sessions.of(shell).values()].some(({ program }) => program !== null);
 
-/** Throws unless the site may run "bash": everything can be started in a terminal, whatever its first program is. */
+/** Throws unless the site may run "bash": a terminal can start anything, whatever its first program is. */
 const checkShell = ({ origin }: Caller, shell: Shell) => gateOf(shell).checkProcess(origin, 'bash');
 
 const find = (caller: Caller, id: string, shell: Shell): Session | null => {
@@ -68,7 +68,7 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
     given: null,
   });
   try {
-    checkShell(caller, shell); // the right may have been taken back while the window opened
+    checkShell(caller, shell); // the permission may have been revoked while the window was opening
   } catch (error) {
     window.close();
     throw error;
@@ -98,7 +98,7 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
     session.program?.resize(now);
   };
   window.on('ready', (now) => {
-    session.program?.forget(); // a page that was loaded anew will not say what it has shown
+    session.program?.forget(); // a reloaded page won't say what it has already shown
     resize(now);
     ready.resolve();
   });
@@ -110,7 +110,7 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
     if (/^https?:$/.test(URL.parse(url)?.protocol ?? '')) shell.platform.system.openHere?.(url);
   });
 
-  // The program starts once the window is drawn, so that it knows how much fits in there.
+  // The program starts once the window has been drawn, so that it knows the terminal's size.
   await ready.promise;
   if (!size) return session;
   const program = await start(session, options, size, caller, shell).catch(

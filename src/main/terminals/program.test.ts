@@ -36,7 +36,7 @@ async function start(command: string, args: string[] = []) {
 }
 const runs = (pid: string | undefined) => existsSync(`/proc/${pid}`);
 
-test('a program has a screen of the right size, and what ends it is told as shells say it', async () => {
+test('a program gets the right terminal size, and its exit code follows shell conventions', async () => {
   const { program, hears } = await start('bash', ['--norc', '-i']);
   program.write('stty size\r');
   await hears(/30 100/);
@@ -47,7 +47,7 @@ test('a program has a screen of the right size, and what ends it is told as shel
   expect(await program.exited).toBe(137);
 });
 
-test('a flood stops until it is shown, a key is answered all the same, and the last words arrive', async () => {
+test('output pauses until it is displayed, keys still work, and the final output is complete', async () => {
   const { program, heard, hears } = await start('bash', ['--norc', '-i']);
   program.write('yes\r');
   await vi.waitFor(() => expect(heard.text.length).toBeGreaterThan(400_000), { timeout: 20_000 });
@@ -63,14 +63,14 @@ test('a flood stops until it is shown, a key is answered all the same, and the l
 });
 
 test.each([
-  ['listens', ''],
-  ['does not listen', "trap '' HUP; "],
-])('a shell that %s to the hang-up ends with its jobs, and "nohup" lives on', async (_, first) => {
+  ['handles', ''],
+  ['ignores', "trap '' HUP; "],
+])('a shell that %s the hangup signal ends with its jobs, except "nohup" ones', async (_, first) => {
   const { program, hears } = await start('bash', ['--norc', '-i']);
-  // A job that is started after the trap would not listen either.
+  // A job started after the trap would also ignore the signal.
   program.write(`sleep 1001 & job=$!; nohup sleep 1002 >/dev/null 2>&1 & ${first}echo pids $job $! $$.\r`);
   const [, job, kept, shell] = await hears(/pids (\d+) (\d+) (\d+)\./);
-  // "nohup" becomes what it starts once it no longer listens.
+  // "nohup" turns into its program once it ignores the signal.
   await vi.waitFor(() => expect(readFileSync(`/proc/${kept}/comm`, 'utf8')).toBe('sleep\n'), { timeout: 10_000 });
   try {
     await program.hangUp();
@@ -82,7 +82,7 @@ test.each([
   }
 });
 
-test('what is not there is said in one sentence', async () => {
+test('a missing program is reported in one clear sentence', async () => {
   await expect(start('no-such-program')).rejects.toThrow(
     'The program "no-such-program" was not found on this computer.',
   );

@@ -20,19 +20,19 @@ export type ProgramOptions = {
 };
 
 export type Program = {
-  /** Its exit code, or 128 and the number of the signal that ended it, as shells say it. */
+  /** Its exit code, or 128 plus the number of the signal that ended it, as in shells. */
   readonly exited: Promise<number>;
   write(input: string | Buffer): void;
   resize(size: TerminalSize): void;
-  /** Call this when so many more characters of the output are on the screen. */
+  /** Call this when the screen has shown this many more characters of the output. */
   shown(characters: number): void;
-  /** Call this when the screen has begun anew and will never show what it had heard before. */
+  /** Call this when the screen was reset and won't show any earlier output. */
   forget(): void;
-  /** Ends the program as when a terminal is switched off. Programs that were told to outlive that, as by "nohup", go on. */
+  /** Ends the program as if its terminal was closed. Programs meant to survive that, as with "nohup", keep running. */
   hangUp(): Promise<void>;
 };
 
-/** The program is held when more characters than this are not on the screen yet. */
+/** The program is paused when more characters than this have not been shown yet. */
 const AHEAD_CHARACTERS = 400_000;
 const GRACE_MS = 1000;
 const LOOK_MS = 50;
@@ -65,7 +65,7 @@ export async function startProgram({
   const exited = Promise.withResolvers<number>();
   let [unshown, heard, held]: [number, string, NodeJS.Timeout | null] = [0, '', null];
 
-  /** What comes in one turn of the loop goes out as one message. */
+  /** Sends all output of one event loop turn as a single message. */
   const pass = () => {
     if (!heard) return;
     unshown += heard.length;
@@ -76,7 +76,7 @@ export async function startProgram({
   const hold = () => {
     if (held) return;
     child.pause();
-    // Looks whether the program has ended while it is held: its last words would be cut off otherwise.
+    // Checks whether the program has exited while paused, because its last output would otherwise be cut off.
     held = setInterval(() => !isAlive(pid) && goOn(), LOOK_MS);
   };
   const goOn = () => {
@@ -100,7 +100,7 @@ export async function startProgram({
     child.kill('SIGHUP');
     await Promise.race([exited.promise, delay(GRACE_MS, null, { ref: false })]);
     if (!isAlive(pid)) return;
-    // A shell that ignores the signal has not passed it on to its jobs, so they are ended here.
+    // A shell that ignores the signal has not forwarded it to its jobs, so they are ended here.
     for (const one of await runningPrograms())
       if (one.session === pid && (one.pid === pid || !ignoresHangUp(one.pid))) end(one.pid);
   };
@@ -115,7 +115,7 @@ export async function startProgram({
 
   return {
     exited: exited.promise,
-    write: (input) => child.write(input as string), // takes bytes as well, though its types do not say so
+    write: (input) => child.write(input as string), // also accepts bytes, although its types don't say so
     resize({ columns, rows }) {
       try {
         child.resize(columns, rows);
@@ -135,7 +135,7 @@ export async function startProgram({
   };
 }
 
-/** Why a program cannot be started: a sentence, and the exit code that shells have for it. */
+/** Why a program can't be started: a sentence, and the exit code that shells use for it. */
 export type Missing = { reason: string; code: number };
 export const isMissing = (started: Program | Missing): started is Missing => 'reason' in started;
 
@@ -180,7 +180,7 @@ function end(pid: number): void {
 function ignoresHangUp(pid: number): boolean {
   try {
     const ignored = /^SigIgn:\s*([0-9a-f]+)$/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1] ?? '0';
-    return (Number.parseInt(ignored.slice(-1), 16) & 1) === 1; // the first signal of all
+    return (Number.parseInt(ignored.slice(-1), 16) & 1) === 1; // SIGHUP is the first signal
   } catch {
     return false;
   }

@@ -3,7 +3,7 @@ import { startMain } from '../shell/testing/main.ts';
 
 const url = 'https://testsafebrowsing.appspot.com/s/phishing.html';
 
-test('the form for a report opens in the first window of the account, and only for a page that was blocked', async () => {
+test("the report form opens in the account's first window, and only for a blocked page", async () => {
   await using main = startMain();
   const [first, second] = [await main.open(), await main.open()];
   const guest = main.platform.guest(second);

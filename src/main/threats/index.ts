@@ -25,7 +25,7 @@ export const threats: Capability = {
       const guard = guards.of(context.shell);
       const verdict = typeof url === 'string' ? guard.assess(url) : null;
       const guest = verdict && context.ownedGuest(webContentsId, 'threat-warning');
-      if (guest) guard.record(context, guest, verdict!); // the window has reported this itself and is not told again
+      if (guest) guard.record(context, guest, verdict!); // the window reported this itself, so it isn't told again
       return { blocked: verdict !== null, verdict };
     },
     'threat-report-dismiss'(context, { webContentsId }) {
@@ -73,21 +73,21 @@ class ThreatGuard {
     return this.#list.status();
   }
 
-  /** Starts with the list of the last run, since the rules must hold before there is a window. */
+  /** Starts with the list from the last run, because the rules must apply before there is a window. */
   start(): () => void {
     this.#list.start();
     if (!this.#rules) this.#install([]);
     return () => clearInterval(this.#refreshing ?? undefined);
   }
 
-  /** Fetches newer lists from now on. Called once there is a window, which need not wait for them. */
+  /** Fetches newer lists from now on. Called once there is a window, which doesn't have to wait for them. */
   keepCurrent(): void {
     if (this.#refreshing) return;
     this.#refreshing = setInterval(() => void this.#list.refresh(), REFRESH_MS).unref();
     void this.#list.refresh();
   }
 
-  /** Watches where a page goes. When a popup meets a threat, the warning is shown over its tab and the popup closes. */
+  /** Checks where a page goes. If a popup meets a threat, it is closed and the warning appears over its tab. */
   follow(context: ShellWindowContext, page: Contents, tab = page): void {
     const look = (url: string, opened = false) => {
       const verdict = this.assess(url);
@@ -101,14 +101,14 @@ class ThreatGuard {
     page.on('redirect', ({ mainFrame, url }) => {
       if (mainFrame) look(url);
     });
-    // A page can come from what its site has left on this machine. Then there was no request that could be refused.
+    // A page can come from the site's storage on this machine. There was then no request to refuse.
     page.on('committed', ({ mainFrame, sameDocument, url }) => {
       if (mainFrame && !sameDocument) look(url, true);
     });
     page.on('destroyed', () => this.reports.dismiss(page.id));
   }
 
-  /** Judges downloads too: a link may lead to a file, for which no page is opened. */
+  /** Also checks downloads, because a link may lead to a file without opening a page. */
   judgeDownloads(session: Session): Unlisten {
     return session.onDownload((item) => {
       const { contents: page, url, cancelled } = item;
@@ -144,11 +144,11 @@ class ThreatGuard {
     this.assess = threatAssessor(rules);
     const before = this.#unfilter;
     this.#unfilter = this.#shell.platform.sessions.filterRequests('known-threats', [rules]);
-    before(); // the old rules go only now, so that there is no moment without any
+    before(); // the old rules are removed last, so that there are always some in force
   }
 }
 
-/** The form belongs into the account's first window, whichever one has the page. */
+/** The form opens in the account's first window, whichever window has the page. */
 function openReport(context: ShellWindowContext, { webContentsId }: { webContentsId?: unknown }): { ok: boolean } {
   const { shell, localId, shellContentsId } = context;
   const guest = context.ownedGuest(webContentsId, 'threat-report-mistake');

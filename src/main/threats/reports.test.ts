@@ -13,7 +13,7 @@ function blocked() {
   return { reports, clock, token: reports.prepare(page, owner, form)!.token };
 }
 
-test('a report can be sent once, from its own form, and again only when it did not arrive', () => {
+test('a report can be sent once, from its own form, and again only if sending failed', () => {
   const { reports, clock, token } = blocked();
   expect(reports.consume(token, owner)).toBeNull();
   const report = reports.consume(token, form)!;
@@ -32,7 +32,7 @@ test('a report can be sent once, from its own form, and again only when it did n
   expect(reports.consume(token, form)).toBeNull();
 });
 
-test('nothing is left to report when the page was left, or was stopped for another reason', () => {
+test('a report is discarded when the page is left or blocked for another reason', () => {
   const left = blocked();
   left.reports.dismiss(page, form); // not its window
   left.reports.dismiss(page, owner);
@@ -44,7 +44,7 @@ test('nothing is left to report when the page was left, or was stopped for anoth
   expect(other.reports.prepare(page, owner, form)).toBeNull();
 });
 
-test('only so many are kept, the newest', () => {
+test('only the newest reports are kept', () => {
   const { reports, token } = blocked();
   for (let more = 0; more < 64; more++) reports.prepare(page, owner, form);
   expect(reports.consume(token, form)).toBeNull();

@@ -13,7 +13,7 @@ const MAX_BLOCKED_REPORTS = 256;
 const MAX_PREPARED_REPORTS = 64;
 const REPORT_LIFETIME_MS = 10 * 60 * 1000;
 
-/** What a report tells of the rule. Null when the rule's name may hold more than a name. */
+/** What a report says about the rule. Null if the rule's name might contain more than a name. */
 export function threatReportMetadata(
   { ruleId, category, host }: ThreatVerdict,
   { source, state }: Pick<ThreatReputationStatus, 'source' | 'state'>,
@@ -31,7 +31,7 @@ export function threatReportMetadata(
 }
 
 export class ThreatReportRegistry {
-  /** Blocked pages by their numbers, and prepared reports by their tokens; the oldest first. */
+  /** Blocked pages by id, and prepared reports by token; oldest first. */
   readonly #blocked = new Map<number, Blocked>();
   readonly #prepared = new Map<string, Prepared>();
   readonly #now: () => number;
@@ -51,7 +51,7 @@ export class ThreatReportRegistry {
     if (metadata) keepNewest(this.#blocked, guestId, { guestId, ownerShellId, metadata }, MAX_BLOCKED_REPORTS);
   }
 
-  /** Forgets a blocked page. A window may do that only for its own pages. */
+  /** Forgets a blocked page. A window can only do this for its own pages. */
   dismiss(guestId: number, ownerShellId?: number): void {
     const blocked = this.#blocked.get(guestId);
     if (!blocked || (ownerShellId !== undefined && ownerShellId !== blocked.ownerShellId)) return;
@@ -74,7 +74,7 @@ export class ThreatReportRegistry {
     return { token, metadata: blocked.metadata };
   }
 
-  /** Takes a token, which serves once unless it is restored. */
+  /** Uses up a token. It works only once, unless it is restored. */
   consume(token: unknown, targetShellId: number): Prepared | null {
     this.#prune();
     const prepared = this.#prepared.get(token as string);
@@ -83,7 +83,7 @@ export class ThreatReportRegistry {
     return prepared;
   }
 
-  /** Gives a token back when the report did not arrive. It ends at the same time as before. */
+  /** Makes a token valid again if the report wasn't delivered. It still expires at the same time. */
   restore(token: string, prepared: Prepared): void {
     if (prepared.expiresAt > this.#now() && this.#isStillBlocked(prepared)) this.#prepared.set(token, prepared);
   }

@@ -24,7 +24,7 @@ const signed = (change: object = {}, by = privateKey) => {
   return Buffer.from(JSON.stringify({ version: 1, payload: text, signature }));
 };
 
-/** A provider of the list. `kept` is the file of the last run; `answer` what the publisher sends. */
+/** A provider of the list. `kept`: the file from the last run. `answer`: what the publisher sends. */
 function provider({ kept = null as Buffer | null, endpoint = 'https://list.test/', publicKey: trusted = key } = {}) {
   const state = { now: NOW, kept, answer: (): Promise<Buffer> => Promise.reject(new Error('offline')), status: 200 };
   const installed: (readonly ThreatRule[])[] = [];
@@ -44,7 +44,7 @@ function provider({ kept = null as Buffer | null, endpoint = 'https://list.test/
   return { list, state, ids: () => installed.at(-1)?.map(({ id }) => id) };
 }
 
-test('the last good list stays, whatever comes instead of a newer one, and after it has expired', async () => {
+test('the last valid list stays in use, even after it expires', async () => {
   const { list, state, ids } = provider({ kept: signed() });
   expect(list.start()).toMatchObject({ state: 'current', source: 'cache', sequence: 5, ruleCount: 1 });
   const stranger = generateKeyPairSync('ed25519').privateKey;
@@ -73,7 +73,7 @@ test('the last good list stays, whatever comes instead of a newer one, and after
   expect([ids(), state.kept]).toEqual([['b'], await state.answer()]);
 });
 
-test('a list that cannot be kept is not used, or a later start could be given an older one', async () => {
+test('a list that cannot be saved is not used, to prevent a rollback at a later start', async () => {
   const { list, state, ids } = provider({ kept: signed() });
   list.start();
   Object.defineProperty(state, 'kept', {
@@ -96,19 +96,19 @@ test.each([
 });
 
 test.each([
-  ['a rule twice', { rules: [rule('a'), rule('a', { path: '/other' })] }],
-  ['a page twice', { rules: [rule('a'), rule('b', { path: '/a', host: 'BAD.test.' })] }],
-  ['an unknown kind', { rules: [rule('a', { category: 'boring' })] }],
+  ['a duplicate rule', { rules: [rule('a'), rule('a', { path: '/other' })] }],
+  ['a duplicate page', { rules: [rule('a'), rule('b', { path: '/a', host: 'BAD.test.' })] }],
+  ['an unknown category', { rules: [rule('a', { category: 'boring' })] }],
   ['a path with a query', { rules: [rule('a', { path: '/a?b' })] }],
-  ['a life of more than 90 days', { expiresAt: NOW + 90 * DAY + 1 }],
-  ['a clock that is far ahead', { generatedAt: NOW + 6 * 60 * 1000 }],
+  ['a lifetime of more than 90 days', { expiresAt: NOW + 90 * DAY + 1 }],
+  ['a creation time in the future', { generatedAt: NOW + 6 * 60 * 1000 }],
   ['a negative number', { sequence: -1 }],
   ['too many rules', { rules: Array.from({ length: 100_001 }, () => 0) }],
-])('%s refuses the whole list', (_, change) => {
+])('%s invalidates the whole list', (_, change) => {
   expect(() => parseSignedList(signed(change), key, NOW)).toThrow('invalid-payload');
 });
 
-test('hosts stand in a list as addresses have them', () => {
+test('hosts in a list are normalized as in URLs, and invalid ones are rejected', () => {
   expect(['Bad.Test.', '10.0.0.1', 'xn--bcher-kva.test'].map(canonicalHost)).toEqual([
     'bad.test',
     '10.0.0.1',

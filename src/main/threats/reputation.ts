@@ -49,7 +49,7 @@ export class ThreatReputationProvider {
     return { ...this.#status, ...(isOld && { state: 'stale' }) };
   }
 
-  /** The list of the last run, in force before anything is loaded. */
+  /** Applies the list from the last run before anything is downloaded. */
   start(): ThreatReputationStatus {
     if (!this.#isConfigured) return this.status();
     const { storage, publicKey, now } = this.#options;
@@ -62,7 +62,7 @@ export class ThreatReputationProvider {
     return this.status();
   }
 
-  /** Whoever asks during an update gets its result. */
+  /** Calls during an update share its result. */
   refresh(): Promise<ThreatReputationStatus> {
     if (!this.#isConfigured) return Promise.resolve(this.status());
     this.#updating ??= this.#update()
@@ -89,7 +89,7 @@ export class ThreatReputationProvider {
       this.#status.lastError = null;
       return;
     }
-    // The list is kept before it is used, so that no later start can be given an older one.
+    // The list is saved before it is used, so that a later start can't be given an older one.
     await storage.write(reply.body).catch(() => {
       throw new ReputationFailure('cache-write');
     });
@@ -119,7 +119,7 @@ export class ThreatReputationProvider {
   }
 }
 
-/** The list as it came, to be checked anew at each start. */
+/** Stores the list as received. It is verified again on each start. */
 export function fileStorage(userData: string): Options['storage'] {
   const file = join(userData, 'threat-reputation-v1.json');
   return {

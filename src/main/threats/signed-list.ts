@@ -74,12 +74,12 @@ function cleanRule(rule: unknown): ThreatRule | null {
   return { id, category: category as ThreatCategory, host: name, path };
 }
 
-/** The name as it stands in addresses. Null for one that differs from that by more than capitals and a last dot. */
+/** The host as it appears in addresses. Null if `value` differs by more than capitalization and a trailing dot. */
 export function canonicalHost(value: unknown): string | null {
   if (typeof value !== 'string' || !value || value.length > 253) return null;
   const host = plainHost(value);
   const isPlain = host.split('.').every((label) => LABEL.test(label));
-  return isPlain && URL.parse(`https://${host}`)?.hostname === host ? host : null; // the parser knows some numbers by other names
+  return isPlain && URL.parse(`https://${host}`)?.hostname === host ? host : null; // the parser rewrites some numbers as other addresses
 }
 
 function readRecord(bytes: Uint8Array, code: ReputationError): Record<string, unknown> {

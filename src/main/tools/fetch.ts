@@ -11,7 +11,7 @@ const HIGHEST = 420;
 /** Long enough to read "Ready". */
 const CLOSE_MS = 1200;
 
-/** Fetches a tool. Every window and app hears of the progress, whoever wanted the tool. Rejects with the reason in one sentence. */
+/** Downloads a tool. All windows and apps receive the progress, no matter who requested it. Rejects with a one-sentence reason. */
 export async function fetchTool(
   shell: Shell,
   name: string,
@@ -27,17 +27,14 @@ export async function fetchTool(
   };
   try {
     await ensureTools(binariesRoot(), [name], { manifest: shell.settings.toolManifest, onProgress });
-    tellAll({ name, phase: 'done', pct: 100 }); // there may have been nothing to fetch
+    tellAll({ name, phase: 'done', pct: 100 }); // there may have been nothing to download
   } catch (error) {
     onProgress({ name, phase: 'failed', pct: 0, detail: (error as Error).message });
     throw error;
   }
 }
 
-/**
- * Fetches the tools that a web app needs, and shows a window when there is something to fetch. A tool that fails does not hold up the
- * others.
- */
+/** Downloads the tools that a web app needs, and shows a window if there is something to download. A failure doesn't hold up the others. */
 export async function fetchTools(shell: Shell, programs: readonly string[]): Promise<void> {
   const names = toolsFor(programs);
   if (names.length === 0) return;
@@ -48,7 +45,7 @@ export async function fetchTools(shell: Shell, programs: readonly string[]): Pro
   progress.close({ stays: failed.length > 0 });
 }
 
-/** The window that shows the progress. When a tool has failed, it stays until the user has read why. */
+/** The progress window. If a tool fails, it stays open until the user has read why. */
 function showInstallProgress({ platform }: Shell, tools: string[]) {
   let opening: Promise<OwnWindow<InstallProgress> | null> | null = null;
   return {
@@ -65,7 +62,7 @@ function showInstallProgress({ platform }: Shell, tools: string[]) {
           return window;
         })
         .catch((error: Error) => {
-          console.warn('[binaries] the progress is not shown:', error.message); // the window was closed at once, or the engine has ended
+          console.warn('[binaries] could not show the progress:', error.message); // the window was closed, or the engine has ended
           return null;
         });
       void opening.then((window) => window?.say('progress', progress));

@@ -8,10 +8,10 @@ import { offeredTools } from './manifest.ts';
 export { fetchTools } from './fetch.ts';
 export { binariesRoot, bundledEnv, findTool, resolveBundledBinary, whenToolReady } from './installer.ts';
 
-/** Tools that the browser itself needs sooner or later. They are fetched once it has come up. */
+/** Tools that the browser itself will need at some point. They are downloaded after startup. */
 const AT_START = ['gh', 'cloudflared'];
 const START_MS = 5000;
-/** How long a menu waits for the list of tools from the network. */
+/** How long a menu waits to download the list of tools. */
 const LIST_MS = 1000;
 
 export const tools: Capability = {
@@ -20,7 +20,7 @@ export const tools: Capability = {
     const timer = setTimeout(() => {
       for (const name of AT_START)
         fetchTool(shell, name).catch((error: Error) =>
-          console.warn('[binaries] not fetched at the start:', error.message),
+          console.warn('[binaries] could not download at startup:', error.message),
         );
     }, START_MS).unref();
     return () => clearTimeout(timer);

@@ -86,7 +86,7 @@ const ensure = (onProgress?: (progress: ToolProgress) => void) =>
   ensureTools(root, ['gh'], { manifest, ...(onProgress && { onProgress }) });
 const run = () => execFileSync(findTool(root, 'gh')!).toString().trim();
 
-test('a tool is fetched once for all who want it, brought up to date, and found before the system has one', async () => {
+test("a tool is downloaded once for all callers, updated, and preferred over the system's version", async () => {
   const phases: string[] = [];
   await Promise.all([ensure(({ phase }) => phases.push(phase)), ensure(), ensure()]);
   expect([run(), downloads, phases.at(-1)]).toEqual(['1.0', 1, 'done']);
@@ -100,23 +100,23 @@ test('a tool is fetched once for all who want it, brought up to date, and found 
 });
 
 test.each<[string, () => void, string]>([
-  ['altered', () => offer('1.1', { sha256: 'a'.repeat(64) }), 'damaged or altered'],
+  ['modified', () => offer('1.1', { sha256: 'a'.repeat(64) }), 'damaged or altered'],
   [
-    'led out of its folder',
+    'unpacked outside its folder',
     () => offer('1.1', { tarArgs: ['-P', '--transform=s,^,../../../,'] }),
     'could not be unpacked',
   ],
   [
-    'refused by a full disk',
+    'too large for the disk',
     () => {
       offer('1.1');
       symlinkSync('/dev/full', join(root, 'gh/.1.1.part'));
     },
     'not enough disk space',
   ],
-  ['not there', () => void (offer('1.1'), (archive = Buffer.alloc(0))), 'incomplete'],
+  ['empty', () => void (offer('1.1'), (archive = Buffer.alloc(0))), 'incomplete'],
 ])(
-  'what is %s is said in one sentence, and the version before stays',
+  'a download that is %s is reported in one sentence, and the old version stays',
   async (_, prepare, reason) => {
     await ensure();
     prepare();
@@ -127,7 +127,7 @@ test.each<[string, () => void, string]>([
   60_000,
 );
 
-test('without a network an installed tool works, and another one says what is wrong', async () => {
+test('offline, an installed tool works and a missing one reports the reason', async () => {
   await ensure();
   isDown = true;
   clearManifestCache();

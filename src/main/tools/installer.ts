@@ -22,8 +22,8 @@ export const binariesRoot = (): string => join(quibDir(), 'binaries');
 const running = new Map<string, { done: Promise<void>; listeners: Set<(progress: ToolProgress) => void> }>();
 
 /**
- * Brings what is missing or has a newer version. Whoever asks for a tool that is on its way waits for the same download. Without a
- * network an installed tool counts as it is.
+ * Downloads tools that are missing or have a newer version. Requests for the same tool share one download. Without a network, an installed
+ * tool is used as it is.
  */
 export async function ensureTools(
   root: string,
@@ -56,23 +56,23 @@ export async function ensureTools(
   );
 }
 
-/** The reason why the last try to fetch each tool failed. */
+/** Why the last attempt to download each tool failed. */
 const failures = new Map<string, string>();
 
-/** The tools that have to be fetched before these programs can be run. */
+/** The tools to download before these programs can run. */
 export const toolsFor = (programs: readonly string[]): string[] => [
   ...new Set(programs.map(toolOf).filter((name) => BUNDLED_TOOLS.some((tool) => tool.name === name))),
 ];
 
 const toolOf = (program: string): string => COMPANIONS[program] ?? program;
 
-/** The reason as a sentence for the user. The system's own words about a connection would tell them nothing. */
+/** The reason as a sentence for the user, who can't do much with the system's own connection errors. */
 const reasonOf = (name: string, { message, name: kind, code }: NodeJS.ErrnoException): string =>
   code || kind === 'TimeoutError' ? `"${name}" could not be downloaded: the connection failed.` : message;
 
 /**
- * Null as soon as the program can be run, be it an older version or the system's own. Otherwise waits while it is being fetched, and
- * answers why that failed.
+ * Null as soon as the program can run, even if it is an older version or the system's own. Otherwise waits for the download, and returns
+ * why it failed.
  */
 export async function whenToolReady(root: string, program: string): Promise<string | null> {
   const name = toolOf(program);
@@ -82,7 +82,7 @@ export async function whenToolReady(root: string, program: string): Promise<stri
   return isUsable(root, name) ? null : (failures.get(place) ?? null);
 }
 
-/** The executable's path, or null when the tool is not installed. */
+/** The path of the executable, or null if the tool is not installed. */
 export function findTool(root: string, name: string, exe = exeOf(name)): string | null {
   const folder = join(root, name);
   const version = installed(root, name)?.version;
@@ -99,17 +99,14 @@ export const toolDirs = (root: string): string[] =>
     .filter((file) => file !== null)
     .map((file) => dirname(file));
 
-/** Fetched tools come before those of the system, also for what a shell starts. */
+/** Downloaded tools take precedence over the system's, also for what a shell starts. */
 export const bundledEnv = (root: string, basePath = ''): { PATH: string } => ({
   PATH: [...toolDirs(root), ...(basePath ? [basePath] : [])].join(delimiter),
 });
 
 export const installedVersion = (root: string, name: string): string | null => installed(root, name)?.version ?? null;
 
-/**
- * The program that is meant when an app or a server names a command: the fetched tool, one that lies beside a fetched tool, or the system's
- * own.
- */
+/** Finds the program for a command given by an app or a server: a downloaded tool, a program that comes with one, or the system's own. */
 export function resolveBundledBinary(name: string, root = binariesRoot()): string {
   if (BUNDLED_TOOLS.some((tool) => tool.name === name)) return findTool(root, name) ?? name;
   const host = COMPANIONS[name];
@@ -118,7 +115,7 @@ export function resolveBundledBinary(name: string, root = binariesRoot()): strin
   return file && existsSync(file) ? file : name;
 }
 
-/** `available` names what can be fetched for this machine; without it that is not known. */
+/** `available`: what can be downloaded for this machine. If it is missing, that is unknown. */
 export const listBundledTools = (root: string, available?: ReadonlySet<string>): Tool[] =>
   BUNDLED_TOOLS.map(({ name, category, description }) => {
     const version = findTool(root, name) && installedVersion(root, name);
@@ -148,7 +145,7 @@ async function ensure(
   const has = installed(root, name);
   const isThere = findTool(root, name) !== null;
   const descriptor = await resolveDescriptor(manifest, name).catch((error) => {
-    if (isUsable(root, name)) return null; // without a list the installed version stays as it is
+    if (isUsable(root, name)) return null; // without a list, the installed version is kept
     throw error;
   });
   if (!descriptor) {
@@ -162,7 +159,7 @@ async function ensure(
   const [part, aside] = [join(folder, `.${version}.part`), join(folder, `.new-${process.pid}`)];
   const progress = (received: number, total: number) =>
     tell({ name, phase: 'download', pct: Math.floor((received / total) * 100) });
-  progress(0, 1); // the answer may be long in coming
+  progress(0, 1); // the response may take a while
   await withArchive(descriptor, { part, what: `"${name}"`, progress }, async () => {
     tell({ name, phase: 'extract', pct: 100 });
     try {
@@ -177,7 +174,7 @@ async function ensure(
   });
   writeJsonAtomic(join(folder, '.installed'), { version, sha256 } satisfies Installed);
   tell({ name, phase: 'done', pct: 100 });
-  // The last version stays, since it may still run. Older ones go.
+  // The previous version is kept, since it may still be running.
   const old = readdirSync(folder).filter((entry) => !entry.startsWith('.') && ![version, has?.version].includes(entry));
   for (const entry of old) await rm(join(folder, entry), { recursive: true, force: true });
 }

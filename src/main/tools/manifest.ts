@@ -12,7 +12,7 @@ const readManifest = z.object({
   tools: z.record(
     z.string(),
     z.object({
-      version: z.string().regex(/^[\w][\w.+-]{0,60}$/), // becomes the name of a folder
+      version: z.string().regex(/^[\w][\w.+-]{0,60}$/), // used as a folder name
       archives: z.record(
         z.string(),
         z.object({ url: z.string(), size: z.number(), unpacked: z.number(), sha256: z.string() }).refine(isArchive),
@@ -23,7 +23,7 @@ const readManifest = z.object({
 
 let last: { address: string; at: number; tools: Promise<z.infer<typeof readManifest>['tools']> } | null = null;
 
-/** Null for a tool that is not offered for this machine. Rejects when the list cannot be had. */
+/** Null if the tool isn't available for this machine. Rejects if the list can't be loaded. */
 export async function resolveDescriptor(address: string, name: string): Promise<ToolDescriptor | null> {
   const tools = await readTools(address);
   const tool = Object.hasOwn(tools, name) ? tools[name] : undefined;
@@ -31,7 +31,7 @@ export async function resolveDescriptor(address: string, name: string): Promise<
   return tool && archive ? { ...archive, url: new URL(archive.url, address).href, version: tool.version } : null;
 }
 
-/** What can be fetched for this machine. */
+/** What can be downloaded for this machine. */
 export const offeredTools = async (address: string): Promise<Set<string>> =>
   new Set(
     Object.entries(await readTools(address))

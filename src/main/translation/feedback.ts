@@ -1,6 +1,6 @@
 import type { TranslationOutcome } from '../../shared/bridge/translation.ts';
 
-/** What the user is told of a translation, in two lines. */
+/** What the user is told about a translation, in two lines. */
 export function translationFeedback(outcome: TranslationOutcome, label: (code: string) => string): [string, string] {
   if (outcome.ok && outcome.action === 'translated')
     return [

@@ -54,11 +54,11 @@ export const translation: Capability = {
     },
   },
   guestAttached(context, guest) {
-    guest.on('finished-load', () => void translateByRule(context, guest).catch(() => {})); // the page left meanwhile
+    guest.on('finished-load', () => void translateByRule(context, guest).catch(() => {})); // the page navigated meanwhile
   },
 };
 
-/** After this long without a result, the user is told that the page's language is still being sought. */
+/** If detecting the page's language takes longer than this, the user is told that it is still in progress. */
 const SOON_MS = 500;
 const failed = { ok: false, reason: 'failed' } as const;
 
@@ -90,9 +90,7 @@ async function translationInfo(
   }
 }
 
-/**
- * Translates a page. With null as `target` the page's own words come back. Frames of the same site are translated too, but only over https.
- */
+/** Translates a page, or restores the original text if `target` is null. Frames from the same site are included, but only over https. */
 async function translatePage(
   context: ShellWindowContext,
   guest: Contents,

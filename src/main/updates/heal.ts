@@ -10,7 +10,7 @@ import { promisify } from 'node:util';
 
 export type HealPaths = {
   launchdLabel: string;
-  /** A text that stands in the command line of our helper, and of no other program. */
+  /** Text that occurs in the command line of our helper and of no other program. */
   shipItProcessMatch: string;
   shipItCacheDir: string;
   shipItStateFile: string;
@@ -36,7 +36,7 @@ type Healing = {
   probe: HealProbe;
   io: HealIO;
   paths: HealPaths;
-  /** Whether the last update did not come up, or came up late. */
+  /** Whether the last update failed to start, or took too long. */
   reconcileFailed: boolean;
   log(line: string): void;
   onHealed(result: HealResult): void;
@@ -44,7 +44,7 @@ type Healing = {
 
 const COMMAND_MS = 4000;
 
-/** Clears what a stuck helper has left. Never fails. */
+/** Cleans up after a stuck helper. Never throws. */
 export async function healWedgedUpdater({
   probe,
   io,
@@ -58,7 +58,7 @@ export async function healWedgedUpdater({
   try {
     const steps = await planHeal(probe, paths, reconcileFailed);
     if (steps.length === 0) return nothing;
-    for (const step of steps) await io(step).catch(() => {}); // the next one may help all the same
+    for (const step of steps) await io(step).catch(() => {}); // the next step may still help
     const result = { platform, steps, ranSteps: steps.length };
     log(
       `[updater] ${JSON.stringify({ heal: platform, steps: steps.map(({ kind }) => kind), ranSteps: steps.length })}`,

@@ -20,7 +20,7 @@ import { compareVersions } from './version.ts';
 
 export { RESTART, RESTART_HIDDEN } from './installation.ts';
 
-/** A program that has run for this long has shown that it works. */
+/** A program that has run for this long has proved that it works. */
 const JUDGE_AFTER_MS = 4000;
 
 const updaters = perShell<Updater | null>(() => null);
@@ -97,7 +97,7 @@ function createUpdater(shell: Shell, program: Program, installation: Installatio
     messageBox: (box) => platform.dialogs.messageBox(box),
     restart: program.restart,
     install(next, trigger) {
-      // Another browser that runs from the same folder may have installed a newer version.
+      // Another browser running from the same folder may have installed a newer version.
       if (compareVersions(next, installation!.named('current') ?? '') <= 0) return;
       writeUpdateSentinel(userData, { fromVersion: version, targetVersion: next, trigger });
       installation!.use(next);
@@ -108,7 +108,7 @@ function createUpdater(shell: Shell, program: Program, installation: Installatio
 const hasPrivateWindow = ({ windows }: Shell): boolean =>
   windows.all().some((window) => windows.identityOf(window)?.kind === 'private');
 
-/** Asks the user when a restart would lose something, since whoever restarts expects to find everything again. */
+/** Asks the user if a restart would lose something, since they would expect everything to come back. */
 async function mayLoseRest(shell: Shell): Promise<boolean> {
   const lost = [
     ...(hasPrivateWindow(shell) ? ['Private windows will close and can’t be restored.'] : []),

@@ -14,7 +14,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(home, { recursive: true, force: true }));
 
-/** Adds a version whose program notes how it was started, and then does as told. */
+/** Adds a version whose program records how it was started, and then does as told. */
 function add(version: string, does: string): void {
   const folder = join(home, 'versions', version);
   mkdirSync(join(folder, 'node_modules/node/bin'), { recursive: true });
@@ -30,7 +30,7 @@ const launch = (...args: string[]): ChildProcess =>
   spawn('sh', [join(home, 'quib-vantle'), ...args], { stdio: 'ignore' });
 const end = async (child: ChildProcess) => (await once(child, 'exit'))[0] as number;
 
-test('an update starts with the same windows, or with none, and without the address that was asked for once', async () => {
+test('an updated browser starts with the same windows, and without the original address', async () => {
   add('1', `use 2; exit ${RESTART}`);
   add('2', `use 3; exit ${RESTART_HIDDEN}`);
   add('3', 'exit 0');
@@ -39,7 +39,7 @@ test('an update starts with the same windows, or with none, and without the addr
   expect(started()).toEqual(['1 --headless https://a.test/', '2 --headless', '3 --headless --background']);
 });
 
-test('an update that ends with an error is taken back, and one that has proved itself is not', async () => {
+test('an update that exits with an error is rolled back, unless it has already proven itself', async () => {
   add('1', '[ -e "$0.again" ] && exit 0; touch "$0.again"; use 2; exit 75');
   add('2', 'exit 1');
   installation.use('1');
@@ -57,7 +57,7 @@ test('an update that ends with an error is taken back, and one that has proved i
   expect(await end(launch())).toBe(1);
 });
 
-test('whoever ends the launcher ends the program, in its own time', async () => {
+test('ending the launcher ends the program gracefully', async () => {
   add('1', 'trap "sleep 0.1; exit 3" TERM; while :; do sleep 0.01; done');
   installation.use('1');
   const child = launch();

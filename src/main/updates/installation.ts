@@ -19,7 +19,7 @@ import { promisify } from 'node:util';
 import { unpack } from '../base/archives.ts';
 import { compareVersions } from './version.ts';
 
-/** With these codes the program asks its launcher (launcher.sh) to start it again, with its windows or without one. */
+/** Exit codes that ask the launcher (launcher.sh) to start the program again, with its windows or without one. */
 export const RESTART = 75;
 export const RESTART_HIDDEN = 76;
 
@@ -34,7 +34,7 @@ export class Installation {
     this.versions = join(home, 'versions');
   }
 
-  /** The version that a link names. */
+  /** The version that a link points to. */
   named(link: Link): string | null {
     try {
       return basename(readlinkSync(join(this.home, link)));
@@ -47,7 +47,7 @@ export class Installation {
     return lstatSync(join(this.versions, version), { throwIfNoEntry: false })?.isDirectory() === true;
   }
 
-  /** Unpacks an archive whose signature was checked. The version is there whole or not at all. */
+  /** Unpacks an archive whose signature was verified. The version is added completely or not at all. */
   async add(version: string, archive: string): Promise<void> {
     const aside = join(this.versions, `${version}.${process.pid}.new`);
     rmSync(aside, { recursive: true, force: true });
@@ -56,27 +56,27 @@ export class Installation {
       await unpack(archive, aside);
       const { version: real } = JSON.parse(readFileSync(join(aside, 'package.json'), 'utf8')) as { version: unknown };
       if (real !== version) throw new Error(`The archive of version ${version} contains version ${real}.`);
-      await promisify(execFile)('sync', ['-f', aside]).catch(() => {}); // else a power cut could leave empty files
+      await promisify(execFile)('sync', ['-f', aside]).catch(() => {}); // or a power failure could leave empty files
       if (!this.has(version)) renameSync(aside, join(this.versions, version));
     } finally {
       await rm(aside, { recursive: true, force: true });
     }
   }
 
-  /** Makes the version start from now on. The last one stays until this one has proved itself. */
+  /** Makes this version start from now on. The previous one stays until this one has proved itself. */
   use(version: string): void {
     if (!this.has(version)) throw new Error(`Version ${version} is not installed.`);
     const current = this.named('current');
     if (current && current !== version) this.#link('previous', current);
     this.#link('current', version);
     rmSync(join(this.home, 'failed'), { force: true });
-    // The link leads into the current version, so that the launcher can change with it.
+    // Links into the current version, so that updates can change the launcher too.
     if (!this.#exists('quib-vantle')) symlinkSync('current/quib-vantle', join(this.home, 'quib-vantle'));
   }
 
   /**
-   * Call this when `running` has started well. Removes older versions, unless another browser runs from them, and whatever was left half
-   * done.
+   * Call this when `running` has started successfully. Removes older versions, unless another browser runs from them, and anything
+   * unfinished.
    */
   async settle(running: string): Promise<void> {
     rmSync(join(this.home, 'previous'), { force: true });
@@ -104,14 +104,14 @@ export class Installation {
   }
 }
 
-/** Whether a program runs from the folder. Only Linux tells; on other systems a program's files cannot be deleted while it runs. */
+/** Whether a program is running from the folder. Only Linux can tell; elsewhere, a program's files can't be deleted while it runs. */
 function isUsed(folder: string): boolean {
   if (process.platform !== 'linux') return false;
   return readdirSync('/proc').some((pid) => {
     try {
       return /^\d+$/.test(pid) && readlinkSync(`/proc/${pid}/exe`).startsWith(`${folder}/`);
     } catch {
-      return false; // the process has ended, or is somebody else's
+      return false; // the process has ended, or belongs to another user
     }
   });
 }

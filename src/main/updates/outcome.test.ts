@@ -18,7 +18,7 @@ test.each([
   expect(classifyUpdateOutcome(parseSentinel(raw)!, running, 1000 + later)).toEqual(outcome);
 });
 
-test('a note is read once, also one that says nothing, and names the log as it was', () => {
+test('an update note is read only once, even if invalid, and the log is cut off where the update began', () => {
   const folder = mkdtempSync(join(tmpdir(), 'outcome-'));
   try {
     for (const raw of ['', '{"targetVersion":""}', '{broken', note({})]) {

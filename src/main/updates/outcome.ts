@@ -9,10 +9,10 @@ export type UpdateTrigger = 'idle-auto' | 'user-restart';
 export type UpdateSentinel = {
   fromVersion: string;
   targetVersion: string;
-  /** When the update was installed; 0 when that is not known. */
+  /** When the update was installed; 0 if unknown. */
   at: number;
   trigger: UpdateTrigger;
-  /** The log of the last run, and how long it was when the note was written. */
+  /** The log file of the last run, and its length when this note was written. */
   logFile?: string;
   logBytes?: number;
 };
@@ -33,7 +33,7 @@ export function writeUpdateSentinel(
   writeFileAtomic(join(userData, FILE), JSON.stringify(note));
 }
 
-/** Reads the note and removes it, whatever it holds, so that each is read once. */
+/** Reads the note and deletes it, whatever it contains, so that each is read once. */
 export function takeSentinel(userData: string): UpdateSentinel | null {
   const file = join(userData, FILE);
   try {
@@ -45,7 +45,7 @@ export function takeSentinel(userData: string): UpdateSentinel | null {
   }
 }
 
-/** Older versions wrote the expected version and nothing else. */
+/** Older versions wrote only the expected version. */
 export function parseSentinel(raw: string): UpdateSentinel | null {
   const text = raw.trim();
   if (!text) return null;

@@ -28,7 +28,7 @@ const trusted = publicKey.export({ type: 'spki', format: 'pem' }) as string;
 let home: string;
 let archive: Buffer;
 let list: unknown[];
-/** After so many bytes the connection is cut, once. */
+/** The connection is cut once, after this many bytes. */
 let cutAfter = 0;
 const asked: (string | undefined)[] = [];
 
@@ -43,7 +43,7 @@ const server = createServer({ key, cert: certificate }, (request, response) => {
   const looking = setInterval(() => {
     const place = join(home, 'versions');
     const part = existsSync(place) && readdirSync(place).find((name) => name.endsWith('.part'));
-    if (part && statSync(join(place, part)).size > 0) response.destroy(); // else nothing of it was written down yet
+    if (part && statSync(join(place, part)).size > 0) response.destroy(); // before that, nothing has been written to disk
   }, 5);
   response.on('close', () => clearInterval(looking));
   cutAfter = 0;
@@ -103,7 +103,7 @@ async function update(): Promise<string | undefined> {
 }
 const installed = () => readdirSync(join(home, 'versions')).sort();
 
-test('the newest version for this machine is fetched, after an interruption from where it stopped', async () => {
+test('the newest version for this platform is downloaded, and an interrupted download resumes', async () => {
   offer();
   offer({ version: '1.9.5' });
   offer({ version: '1.9' });
@@ -113,29 +113,29 @@ test('the newest version for this machine is fetched, after an interruption from
   expect(await update()).toBe('1.10');
   expect(asked).toEqual([undefined, 'bytes=500-']);
   expect(installed()).toEqual(['1.10', '1.9']);
-  expect(new Installation(home).named('current')).toBe('1.9'); // until it is told to
+  expect(new Installation(home).named('current')).toBe('1.9'); // until told to switch
 });
 
-test('nothing older is offered', async () => {
+test('older versions are not offered', async () => {
   offer({ version: '1.8' });
   expect(await update()).toBeUndefined();
 });
 
 const stranger = generateKeyPairSync('ed25519').privateKey;
 test.each<[string, () => void, string]>([
-  ['signed by somebody else', () => offer({}, stranger), 'not signed by its publisher'],
+  ['signed by someone else', () => offer({}, stranger), 'not signed by its publisher'],
   [
-    'altered on the way',
+    'modified in transit',
     () => void (offer(), (archive = Buffer.from(archive).fill(0, 100, 200))),
     'damaged or altered',
   ],
   [
-    'longer than it should be',
+    'longer than announced',
     () => void (offer(), (archive = Buffer.concat([archive, archive]))),
     'longer than its publisher says',
   ],
-  ['no archive', () => void ((archive = Buffer.alloc(3000, 'x')), offer()), 'could not be unpacked'],
-  ['another version than it says', () => void ((archive = pack('1.8')), offer()), 'contains version 1.8'],
+  ['not an archive', () => void ((archive = Buffer.alloc(3000, 'x')), offer()), 'could not be unpacked'],
+  ['not the announced version', () => void ((archive = pack('1.8')), offer()), 'contains version 1.8'],
   ['too large for the disk', () => offer({ unpacked: 2 ** 52 }), 'not enough disk space'],
   [
     'refused by a full disk',
@@ -146,14 +146,14 @@ test.each<[string, () => void, string]>([
     },
     'not enough disk space',
   ],
-  ['a name that leads elsewhere', () => offer({ version: '../../2.0' }), 'unknown format'],
-])('an archive that is %s leaves nothing behind, and the running version in place', async (_, prepare, reason) => {
+  ['named like a path to another folder', () => offer({ version: '../../2.0' }), 'unknown format'],
+])('an update that is %s leaves nothing behind, and the running version stays', async (_, prepare, reason) => {
   prepare();
   await expect(update()).rejects.toThrow(reason);
   expect(installed()).toEqual(['1.9']);
 });
 
-test('when the installer is killed the old version stays, and the next try works', async () => {
+test('if the installer is killed, the old version stays and the next attempt works', async () => {
   offer();
   const release = (await feed().newest())!;
   const path = process.env.PATH;

@@ -8,7 +8,7 @@ import { openSigned } from '../base/signed.ts';
 import type { Installation } from './installation.ts';
 import { compareVersions } from './version.ts';
 
-/** One archive, as its publisher signs it. It lies below the feed's address, or at one of its own. */
+/** One archive, as signed by its publisher. Its address is relative to the feed, or absolute. */
 export type Release = Archive & { kind: 'release'; version: string; platform: string; arch: string };
 
 const MAX_FEED_BYTES = 1024 * 1024;
@@ -26,7 +26,7 @@ export class ReleaseFeed {
     this.#running = running;
   }
 
-  /** The newest version for this machine, or null when it is running already. */
+  /** The newest version for this machine, or null if it is already running. */
   async newest(): Promise<Release | null> {
     const reply = await http(this.address, { maxBytes: MAX_FEED_BYTES });
     if (!reply.ok) throw new Error(`The list of updates could not be read (${reply.status}).`);
@@ -42,7 +42,7 @@ export class ReleaseFeed {
       );
   }
 
-  /** Fetches and unpacks a version, which can be used afterwards. What a lost connection leaves is kept for the next time. */
+  /** Downloads and unpacks a version, which is then ready to use. After a lost connection, the next attempt continues. */
   async fetch(release: Release, progress: Progress): Promise<void> {
     const { version, sha256 } = release;
     const installation = this.#installation;
@@ -59,7 +59,7 @@ function readRelease(entry: unknown, publicKey: string): Release {
   const signed = openSigned(entry, publicKey);
   if (typeof signed === 'string') throw new ArchiveFailure('The list of updates is not signed by its publisher.');
   const release = JSON.parse(signed.toString()) as Release;
-  // The version becomes the name of a folder.
+  // The version is used as a folder name.
   const isSound = release.kind === 'release' && /^\d+(\.\d+){1,3}$/.test(release.version) && isArchive(release);
   if (!isSound) throw new ArchiveFailure('The list of updates has an unknown format.');
   return release;

@@ -53,7 +53,7 @@ function browser({ installed = true, failedVersion = null as string | null } = {
 }
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-test('an update comes by itself and waits for the user, whose typed text keeps the browser open', async () => {
+test('an update downloads automatically, but is installed only when the user agrees', async () => {
   const { world, updater, stop } = browser();
   await pass(5000);
   expect(world.told.map(({ status }) => status)).toEqual(['checking', 'available', 'downloading', 'downloaded']);
@@ -79,15 +79,15 @@ test.each([
   const { world, updater, stop } = browser();
   Object.assign(world, state);
   updater.focusChanged(true);
-  await pass(40 * MINUTE); // at work in one and the same window
+  await pass(40 * MINUTE); // working in the same window all the time
   updater.focusChanged(false);
   await pass(away + 5000);
   expect(world.calls).toEqual(restarts);
   stop();
-  expect(world.calls.at(-1)).toEqual(['1.1', 'idle-auto']); // at the latest now
+  expect(world.calls.at(-1)).toEqual(['1.1', 'idle-auto']); // now at the latest
 });
 
-test('a lost connection is tried again soon, what would fail again is told and left for hours', async () => {
+test('a lost connection is retried soon, and a permanent failure only after hours', async () => {
   const { world, updater, stop } = browser();
   world.failure = new Error('offline');
   await pass(5000);
@@ -104,7 +104,7 @@ test('a lost connection is tried again soon, what would fail again is told and l
   expect(world.calls).toEqual([]);
 });
 
-test('a version that did not start is installed again only on request', async () => {
+test('a version that failed to start is installed again only on request', async () => {
   const { world, updater, stop } = browser({ failedVersion: '1.1' });
   await pass(5000);
   expect(updater.status.status).toBe('up-to-date');
@@ -115,7 +115,7 @@ test('a version that did not start is installed again only on request', async ()
   expect([world.boxes, world.calls[1]]).toEqual([['An update is available'], ['1.1', 'user-restart']]);
 });
 
-test('each outcome of a check that the user asks for has its box', async () => {
+test('every result of a manual check has its own dialog', async () => {
   const workTree = browser({ installed: false });
   await workTree.updater.manualCheck();
   expect(workTree.world.boxes).toEqual(['Updates unavailable']);

@@ -10,33 +10,32 @@ import type { UpdateTrigger } from './outcome.ts';
 import type { Release } from './releases.ts';
 
 export type UpdateClient = {
-  /** The address at which newer versions are looked for. */
+  /** The address that is checked for newer versions. */
   readonly address: string;
   newest(): Promise<Release | null>;
-  /** Fetches a version, which can be used afterwards. */
+  /** Downloads a version, which is then ready to use. */
   fetch(release: Release, progress: Progress): Promise<void>;
 };
 
 export type UpdaterDeps = {
-  /** The version that runs now. */
+  /** The version that is running. */
   version: string;
-  /** Null when the program was not installed, or when there is no key to tell real updates from a stranger's. */
+  /** Null if the program was not installed, or if there is no key to verify updates with. */
   client: UpdateClient | null;
   installed: boolean;
-  /** A version that was installed and did not start. It is not installed again by itself. */
+  /** A version that was installed but did not start. It is not installed again automatically. */
   failedVersion: string | null;
   tell(status: UpdateStatus): void;
   hasWindows(): boolean;
   /**
-   * Whether a restart would disturb: private windows, and pages that hold typed text, play or load something, are not ended behind the
-   * user's back.
+   * Whether a restart would be disruptive: private windows, and pages with typed text, playing media, or downloads, aren't closed unasked.
    */
   isBusy(): Promise<boolean>;
-  /** Asks the user about typed text, and about whatever would not come back after a restart. */
+  /** Asks the user about typed text, and about anything that would not come back after a restart. */
   mayRestart(): Promise<boolean>;
   notify(title: string, body: string): void;
   messageBox: Dialogs['messageBox'];
-  /** Quits and starts again. `atQuit` installs the version on the way. */
+  /** Quits and starts again. `atQuit` installs the version in between. */
   restart(options: { windows: boolean }): void;
   install(version: string, trigger: UpdateTrigger): void;
 };
@@ -45,10 +44,10 @@ const FIRST_CHECK_MS = 5000;
 const UPDATE_INTERVAL_MS = 10 * 60 * 1000;
 const UPDATE_CHECK_THROTTLE_MS = 30_000;
 const UPDATE_IDLE_MS = 30 * 60 * 1000;
-/** The pause after a failure that the same download would meet again. */
+/** The delay after a failure that would happen again with the same download. */
 const PAUSE_MS = 6 * 60 * 60 * 1000;
 const PROGRESS_MS = 250;
-/** The notice stands so long before the restart, so that the user reads what happens. */
+/** How long the notification is shown before the restart, so that the user can read it. */
 const USER_HANDOVER_MS = 900;
 const IDLE_HANDOVER_MS = 150;
 
@@ -64,7 +63,7 @@ export class Updater {
   #leftAt = Date.now();
   #asking: Promise<void> | null = null;
   #idleTimer: NodeJS.Timeout | undefined;
-  /** The version that is fetched and waits to be installed: at a good moment, or at the latest when this run ends. */
+  /** The version that was downloaded and is waiting to be installed: at a good moment, or at the latest when this run ends. */
   #ready: string | null = null;
   #trigger: UpdateTrigger = 'idle-auto';
   #leaving = false;
@@ -82,7 +81,7 @@ export class Updater {
     const first = setTimeout(() => this.#look(), FIRST_CHECK_MS);
     const later = setInterval(() => {
       this.#look();
-      void this.#maybeAutoInstall(); // whatever was busy may be done
+      void this.#maybeAutoInstall(); // whatever was busy may have finished
     }, UPDATE_INTERVAL_MS);
     return () => {
       clearTimeout(first);
@@ -92,7 +91,7 @@ export class Updater {
     };
   }
 
-  /** Tells whether the user is in any of the browser's windows. */
+  /** Call this when the user enters or leaves the browser's windows. */
   focusChanged(focused: boolean): void {
     if (this.#focused && !focused) this.#leftAt = Date.now();
     this.#focused = focused;
@@ -102,7 +101,7 @@ export class Updater {
     else this.#idleTimer = setTimeout(() => void this.#maybeAutoInstall(), UPDATE_IDLE_MS).unref();
   }
 
-  /** Looks for a newer version because the user asked. Every outcome is shown, and only one such check runs at a time. */
+  /** Checks for a newer version at the user's request. Every outcome is shown, and only one such check runs at a time. */
   manualCheck(): Promise<void> {
     this.#asking ??= this.#checkWithBoxes().finally(() => {
       this.#asking = null;
@@ -110,7 +109,7 @@ export class Updater {
     return this.#asking;
   }
 
-  /** Installs the newest version at the user's word. Fetches first what is missing. */
+  /** Installs the newest version at the user's request, after downloading it if necessary. */
   async installNow(): Promise<void> {
     const { client, notify, restart, mayRestart } = this.#deps;
     if (!client) return;
@@ -138,7 +137,7 @@ export class Updater {
     setTimeout(() => restart({ windows: true }), USER_HANDOVER_MS);
   }
 
-  /** Tells that the last update did not start. */
+  /** Reports that the last update did not start. */
   tellFailed(version: string): void {
     const message = `It did not start, so you are back on v${this.#deps.version}.`;
     this.#setStatus({ status: 'error', version, message });
@@ -190,7 +189,7 @@ export class Updater {
     await this.installNow();
   }
 
-  /** Looks for a newer version in the background, unless that was done lately. */
+  /** Checks for a newer version in the background, unless that was done recently. */
   #look(): void {
     const now = Date.now();
     if (this.#isUnderWay() || now < this.#pausedUntil || now - this.#lastCheckAt < UPDATE_CHECK_THROTTLE_MS) return;
@@ -200,7 +199,7 @@ export class Updater {
     });
   }
 
-  /** Checks, and fetches a newer version at once. Whoever asks during a check gets its result. */
+  /** Checks for a newer version and starts to download it. Calls during a check share its result. */
   #check(): Promise<void> {
     this.#checking ??= this.#ask().finally(() => {
       this.#checking = null;
@@ -223,7 +222,7 @@ export class Updater {
     this.#download().catch(() => {}); // the status says why
   }
 
-  /** Whoever asks during a download gets its result. */
+  /** Calls during a download share its result. */
   #download(): Promise<void> {
     if (this.#ready) return Promise.resolve();
     this.#downloading ??= this.#fetch(this.#found!).finally(() => {
@@ -239,7 +238,7 @@ export class Updater {
     try {
       await this.#deps.client!.fetch(release, (received, total) => {
         const now = Date.now();
-        if (start.received < 0) start.received = received; // an earlier try may have left a part
+        if (start.received < 0) start.received = received; // an earlier attempt may have left a part
         if (now - toldAt < PROGRESS_MS && received < total) return;
         toldAt = now;
         const bytesPerSecond = Math.round(((received - start.received) * 1000) / Math.max(now - start.at, 1));
@@ -263,7 +262,7 @@ export class Updater {
       const isAway = !this.#focused && Date.now() - this.#leftAt >= UPDATE_IDLE_MS;
       return this.#ready !== null && !this.#leaving && (isAway || !hasWindows());
     };
-    if (!isDue() || (await isBusy()) || !isDue()) return; // the user may be back by then
+    if (!isDue() || (await isBusy()) || !isDue()) return; // the user may be back by now
     this.#leaving = true;
     const windows = hasWindows();
     log('[updater]', JSON.stringify({ autoInstall: true, reason: windows ? 'idle' : 'no-windows' }));

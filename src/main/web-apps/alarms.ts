@@ -6,23 +6,23 @@ export type Alarm = {
   fireAtMs: number;
   title?: string;
   body?: string;
-  /** The site of the app that has set the alarm. */
+  /** The site of the app that set the alarm. */
   origin: string;
 };
 export type AlarmParts = { file: string; fire(alarm: Alarm): void; now?: () => number };
 
-/** Timers take no more than 24 days at once, and stand still while the machine sleeps. */
+/** Timers are limited to 24 days, and stop while the machine sleeps. */
 const LONGEST_WAIT_MS = 30_000;
 const MOST_PER_SITE = 500;
 
 export class Alarms {
   readonly #parts: AlarmParts;
   readonly #now: () => number;
-  /** The alarms by site and id, so that no app reaches those of another. */
+  /** Alarms by site and id, so that apps can't reach each other's. */
   readonly #alarms: Map<string, Alarm>;
   #timer: NodeJS.Timeout | undefined;
 
-  /** Alarms that are due already ring at once. */
+  /** Alarms that are already due go off immediately. */
   constructor(parts: AlarmParts) {
     this.#parts = parts;
     this.#now = parts.now ?? Date.now;
@@ -39,7 +39,7 @@ export class Alarms {
     this.#look();
   }
 
-  /** Takes back one alarm. Without an id, all alarms of the site. */
+  /** Cancels one alarm, or all of the site's alarms if there is no id. */
   cancel(origin: string, id: string | null | undefined): void {
     for (const key of id ? [keyOf(origin, id)] : this.#of(origin)) this.#alarms.delete(key);
     this.#save();
@@ -54,7 +54,7 @@ export class Alarms {
     clearTimeout(this.#timer);
     const due = [...this.#alarms].filter(([, { fireAtMs }]) => fireAtMs <= this.#now());
     for (const [key] of due) this.#alarms.delete(key);
-    if (due.length > 0) this.#save(); // the file comes first, or an alarm that fails would come again at each start
+    if (due.length > 0) this.#save(); // saved first, because an alarm that fails would otherwise come back at each start
     for (const [, alarm] of due) this.#parts.fire(alarm);
     const next = Math.min(...[...this.#alarms.values()].map(({ fireAtMs }) => fireAtMs));
     if (next === Number.POSITIVE_INFINITY) return;

@@ -17,7 +17,7 @@ afterEach(() => {
 
 const DAY = 24 * 60 * 60;
 
-test('alarms fire once at their time, after months and after a restart, and no app reaches those of another', () => {
+test('alarms fire once and on time, even after months or a restart, and apps have separate ones', () => {
   vi.useFakeTimers({ now: 0 });
   const fired: string[] = [];
   const fire = ({ origin, id, title }: Alarm) => fired.push(`${new URL(origin).host} ${id} ${title}`);
@@ -47,7 +47,7 @@ test('alarms fire once at their time, after months and after a restart, and no a
 });
 
 test.each([{}, { id: null }, { id: '' }])(
-  'an app that names no alarm (%j) takes back all of its own',
+  "canceling without an alarm ID (%j) cancels all of the app's alarms",
   async (given) => {
     vi.stubEnv('QUIB_HOME', folder);
     await using main = startMain();
@@ -63,14 +63,14 @@ test.each([{}, { id: null }, { id: '' }])(
   },
 );
 
-test('speech takes a text as words only, stops at once, and reports only what is still being said', async () => {
+test('speech treats its input as plain text, stops immediately, and reports only the current utterance', async () => {
   const states: string[] = [];
   const program = (name: string, script: string) => {
     writeFileSync(join(folder, name), `#!/bin/sh\n${script}`);
     chmodSync(join(folder, name), 0o755);
   };
   const said = join(folder, 'said');
-  program('spd-say', 'exit 1'); // there, but not the service behind it
+  program('spd-say', 'exit 1'); // installed, but not the service behind it
   program('espeak-ng', `/bin/cat > '${said}'; [ "$(/bin/cat '${said}')" = long ] && exec /bin/sleep 1000; exit 0`);
   const speech = new Speech((state) => states.push(state), { env: { PATH: folder } });
   speech.start('long', '');
@@ -79,7 +79,7 @@ test('speech takes a text as words only, stops at once, and reports only what is
   await vi.waitFor(() => expect(states).toEqual(['loading', 'playing', 'loading', 'playing', 'finished']));
   expect(readFileSync(said, 'utf8')).toBe('-w /tmp/x; $(id)');
 
-  // One that only hands the text to a service has to silence that, too.
+  // A program that only passes the text to a service has to silence that too.
   program('spd-say', `echo "$@" >> '${said}'; [ "$1" = --stop ] || exec /bin/sleep 1000`);
   speech.start('--help', '');
   await vi.waitFor(() => expect(readFileSync(said, 'utf8')).toContain('-w -- --help\n'));

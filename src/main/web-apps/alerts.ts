@@ -33,7 +33,7 @@ const speech = perShell(
 );
 const endSpeech = perShell<() => void>(() => () => {});
 
-/** Takes the present notice of what is going on away. */
+/** Closes the notification about the current activity. */
 const live = perShell<Promise<() => void> | null>(() => null);
 
 export const alertCalls: AppCalls = {
@@ -48,7 +48,7 @@ export const alertCalls: AppCalls = {
     endSpeech.set(
       shell,
       siteLife.of(shell).endWith(caller, () => speech.of(shell).stop()),
-    ); // with the app's last page gone, nobody could stop the voice
+    ); // nobody could stop the voice once the app's last page is gone
   },
   'tts.pause': (_caller, _, shell) => speech.of(shell).pause(),
   'tts.resume': () => {},

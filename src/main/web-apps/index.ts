@@ -18,14 +18,14 @@ import { noticeTopics, pressed } from './notice-presses.ts';
 import { contextOf, windowCalls, windowOf } from './window-calls.ts';
 
 const POSITION_MS = 10_000;
-/** Alarms that were missed can wait until the start is over. */
+/** Missed alarms can wait until startup is over. */
 const ALARMS_MS = 2000;
-/** How exact a position is that comes from the network: a town. */
+/** The accuracy of a position based on the network: a town. */
 const ACCURACY_METRES = 50_000;
 
 const nothing = () => {};
 
-/** How to let the display sleep again, for each page that keeps it awake. */
+/** How to let the display sleep again, for each page that is keeping it awake. */
 const awake = new WeakMap<Contents, () => void>();
 
 const calls: AppCalls = {
@@ -39,7 +39,7 @@ const calls: AppCalls = {
   async 'capture.screenshot'({ page, origin }) {
     refuseStrangers(page, origin);
     const picture = await page.capture();
-    refuseStrangers(page, origin); // a page of another site may have come meanwhile
+    refuseStrangers(page, origin); // a page of another site may have appeared meanwhile
     return Buffer.from(await picture.toPng()).toString('base64');
   },
   async 'system.openExternal'(caller, { url }, { platform: { system } }) {
@@ -134,7 +134,7 @@ export const webApps: Capability = {
     const timer = setTimeout(() => alarms.of(shell), ALARMS_MS).unref();
     return () => clearTimeout(timer);
   },
-  /** Alarms would tell whoever comes next what the last user has planned. */
+  /** Otherwise, alarms would tell the next user what the last one had planned. */
   accountDeleted({ localId }, shell) {
     if (localId === DEFAULT_LOCAL_ID) alarms.of(shell).clear();
   },
@@ -142,11 +142,11 @@ export const webApps: Capability = {
   topics: noticeTopics,
 };
 
-/** Throws when the page shows frames of other sites: what they show is not the app's to see. */
+/** Throws if the page contains frames of other sites, whose content the app must not see. */
 function refuseStrangers(page: Contents, origin: string): void {
   const isStranger = (url: string) => /^https?:/.test(url) && URL.parse(url)?.origin !== origin;
   if (page.documentUrls().some(isStranger))
-    throw new Refusal('denied', 'NotAllowedError: the page shows another site, which no app may photograph');
+    throw new Refusal('denied', 'NotAllowedError: the page shows another site, which apps may not capture');
 }
 
 function letSleep(page: PageCaller['page']): void {

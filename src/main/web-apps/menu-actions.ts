@@ -10,7 +10,7 @@ import { closeWindow, openNewWindow, openPrivateWindow } from '../windows/index.
 
 type Action = (context: ShellWindowContext, caller: PageCaller) => unknown;
 
-/** Runs a command of the frame, as its own menus and keys do. */
+/** Runs a command of the frame, like its own menus and keys. */
 const command =
   (name: string): Action =>
   ({ send }) =>
@@ -19,7 +19,7 @@ const inFrame =
   (action: string): Action =>
   ({ send }) =>
     send('menu-action', action);
-/** Passes the action on to the app, in whichever of its pages listens: the browser itself has no projects. */
+/** Passes the action on to the app, which has the projects; the browser has none. Any of its pages can handle it. */
 const inApp =
   (action: string): Action =>
   (_context, { tell }) =>
@@ -29,11 +29,12 @@ const edit =
   (_context, { page }) =>
     page.edit(what);
 /**
- * Uses up the press that allows an app to open a window. Without this an app that was taken over could cover the screen after a single
- * press. Tasks and devices have no presses.
+ * Uses up the click that allows an app to open a window. Otherwise, a compromised app could cover the screen with windows after a single
+ * click. Tasks and devices have no clicks.
  */
 export function takePress(caller: Caller): void {
-  if (caller.kind === 'page' && !caller.page.takePress()) throw new Error('One press opens one window');
+  if (caller.kind === 'page' && !caller.page.takePress())
+    throw new Error('Each click or key press can open only one window');
 }
 
 const opening =
@@ -78,7 +79,7 @@ export const MENU_ACTIONS: Readonly<Record<string, Action>> = {
   cut: edit('cut'),
   copy: edit('copy'),
   async paste(context, { page, origin }) {
-    // The app reads whatever is pasted, so it needs the same permission as for the clipboard.
+    // The app can read whatever is pasted, so this needs the clipboard permission.
     if (await askPermission(context, page, 'clipboard-read', origin)) await page.edit('paste');
   },
   selectAll: edit('selectAll'),

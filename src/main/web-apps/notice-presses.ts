@@ -6,14 +6,14 @@ import { APP_EVENT, type AppTopics, bringToFront, perShell, type Shell } from '.
 import { windowOf } from './window-calls.ts';
 
 const EVENT = 'push.notificationClick';
-/** How long a press waits for a new page, which listens only once it has loaded. */
+/** How long a click waits for a new page, which can only receive it after loading. */
 const LOADING_MS = 60_000;
 
-/** Presses that wait for the next page of a site. */
+/** Clicks that are waiting for the next page of a site. */
 const waiting = perShell(() => new Map<string, NoticePress>());
 const siteOf = ({ identity, origin }: Caller): string => `${identity.id} ${origin}`;
 
-/** Tells the page that showed the notice; when it has gone another page of the app, and else a new one. */
+/** Tells the page that showed the notification. If it is gone, tells another page of the app, or a new one. */
 export function pressed(shell: Shell, caller: Caller, press: NoticePress): void {
   const { identity, origin } = caller;
   if (isThere(caller)) {
@@ -22,7 +22,7 @@ export function pressed(shell: Shell, caller: Caller, press: NoticePress): void 
   }
   const page = showSite(shell, identity, origin, URL.parse(press.data.url, origin)?.href);
   if (page) return page.sendToOrigin(origin, APP_EVENT, { event: EVENT, data: press });
-  if (press.action === undefined) return; // a new page opens at the notice's address, and needs to hear nothing
+  if (press.action === undefined) return; // a new page opens at the notification's address, so it needs no event
   const site = siteOf(caller);
   waiting.of(shell).set(site, press);
   setTimeout(() => {
@@ -46,6 +46,6 @@ function comeToFront(shell: Shell, caller: Caller): void {
   if (caller.kind === 'page' && !caller.page.destroyed) caller.page.show();
 }
 
-/** Whether the page that showed the notice is still there. It may have been closed, or show another site by now. */
+/** Whether the page that showed the notification still exists. It may have been closed, or show another site by now. */
 const isThere = (caller: Caller): boolean =>
   caller.kind !== 'page' || (!caller.page.destroyed && URL.parse(caller.page.url)?.origin === caller.origin);

@@ -2,19 +2,19 @@
 import { type Child, type ChildOptions, startChild } from '../base/children.ts';
 
 export type SpeechState = 'loading' | 'playing' | 'finished' | 'paused' | 'idle';
-/** A program that speaks. It gets the text by `input`, or behind a mark that ends the options: text must never be read as an option. */
+/** A program that speaks. It gets the text by `input`, or after a marker that ends the options, so that text is never read as an option. */
 type Speaker = {
   command: string;
   args: string[];
   input?: string;
-  /** The command that silences a service which speaks for the program. */
+  /** The command that silences the service that speaks for the program. */
   hush?: string[];
 };
 
 const WINDOWS_SCRIPT =
   'Add-Type -AssemblyName System.Speech; $s=New-Object System.Speech.Synthesis.SpeechSynthesizer; $s.Speak([Console]::In.ReadToEnd())';
 
-/** The programs that can speak on this system, in the order in which they are tried. */
+/** The programs that can speak on this system, in the order to try them. */
 export function speakersFor(platform: NodeJS.Platform, text: string, voice: string): Speaker[] {
   if (platform === 'darwin')
     return [{ command: 'say', args: [...(voice ? ['-v', voice] : []), '-f', '-'], input: text }];
@@ -43,7 +43,7 @@ export class Speech {
     this.#say(speakersFor(process.platform, text, voice));
   }
 
-  /** Speaks with the first program that works: one may be installed while the service behind it is not. */
+  /** Uses the first program that works: a program may be installed without the service behind it. */
   #say([speaker, ...others]: Speaker[], isTold = false): void {
     if (!speaker) return this.#tell('idle');
     const { command, args, input } = speaker;
@@ -65,7 +65,7 @@ export class Speech {
     });
   }
 
-  /** Ends the speech: the program cannot go on from where it stopped, so whoever resumes hears nothing. */
+  /** Ends the speech. The programs can't continue from where they stopped, so resuming does nothing. */
   pause(): void {
     if (this.#silence()) this.#tell('paused');
   }

@@ -19,7 +19,7 @@ export const windowCalls: AppCalls = {
   },
   'open-external'(caller, { url }, { platform }) {
     takePress(caller);
-    return platform.system.openExternal(url).catch(() => {}); // the app is not told when nothing opens
+    return platform.system.openExternal(url).catch(() => {}); // the app isn't told if nothing opens
   },
   'test:flags': (_caller, _, { development, env }) => ({
     autoPublish: development && env.VANTLE_TEST_PUBLISH === '1',
@@ -42,7 +42,7 @@ export const windowCalls: AppCalls = {
     ),
 };
 
-/** The window of the page that asks. For tasks and devices: the window of their account that was used last. */
+/** The window of the calling page. For tasks and devices, their account's most recently used window. */
 export function windowOf(shell: Shell, caller: Caller) {
   const own = caller.kind === 'page' ? caller.page.window : null;
   const all = shell.windows.ofIdentity(caller.identity.id);

@@ -7,12 +7,13 @@ import { type CommandAnswer, type Commands, type Shell, type ShellWindowContext,
 import { RecentlyClosedWindowStore, resolveClosedWindow } from './closed-windows.ts';
 import { NEW_WINDOW_SIZE, openInNewWindow, openNewWindow, openPrivateWindow } from './new-window.ts';
 
-/** The identity's own list, read from its file at each call. */
+/** The identity's own list, read from its file on each call. */
 export const closedWindows = (shell: Shell, localId?: string): RecentlyClosedWindowStore =>
   new RecentlyClosedWindowStore(join(shell.dataRoot(localId), 'recently-closed-windows.json'));
 
 /**
- * Notes a closed window in the list of its identity. The last window of an identity comes back by itself, and a private one leaves nothing.
+ * Adds a closed window to its identity's list. Skips an identity's last window, which reopens anyway, and private windows, which leave no
+ * trace.
  */
 export function rememberClosedWindow({
   shell,

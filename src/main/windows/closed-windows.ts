@@ -45,7 +45,7 @@ export class RecentlyClosedWindowStore {
     return entry;
   }
 
-  /** Takes an entry out of the list: the one with this id, else the newest. */
+  /** Removes and returns an entry: the one with this id, or the newest. */
   take(id?: string): ClosedWindow | null {
     const entries = this.list();
     const entry = id === undefined ? entries[0] : entries.find((other) => other.id === id);

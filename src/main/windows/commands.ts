@@ -29,7 +29,7 @@ export const windowCommands: Commands = {
   'clipboard-write': ({ shell }, _, text) => shell.platform.clipboard.writeText(String(text ?? '')).then(() => null),
 };
 
-/** Where the pointer is within the window, for the sidebar that hides by itself. */
+/** Where the pointer is within the window, for the sidebar that hides automatically. */
 async function cursorPoint({ shell: { platform }, win }: ShellWindowContext) {
   const point = await platform.windows.cursor().catch(() => null);
   if (!point || win.destroyed) return null;

@@ -3,7 +3,7 @@ import type { CommandAnswer, Commands, Sent, ShellWindowContext } from '../shell
 
 export const fieldCommands: Commands = { 'chrome-edit': edit };
 
-/** Works on the focused field of the chrome page, never on a visited page. */
+/** Edits the focused field of the chrome page, never one in a visited page. */
 async function edit(
   { win }: ShellWindowContext,
   { action, word }: Sent<'chrome-edit'>,
@@ -33,7 +33,7 @@ async function edit(
   }
 }
 
-/** Selects the word around the caret, for a menu that was opened on a word without selecting it. */
+/** Selects the word around the caret, for a menu opened on a word that isn't selected. */
 const SELECT_WORD = `(() => {
   const field = document.activeElement;
   if (!field || typeof field.selectionStart !== 'number' || field.selectionStart !== field.selectionEnd) return;

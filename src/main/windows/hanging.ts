@@ -2,7 +2,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ShellWindowContext } from '../shell/index.ts';
 
-/** After this long the question comes again, when the user wanted to wait. */
+/** If the user chose to wait, the question returns after this long. */
 const PATIENCE_MS = 30_000;
 
 export function offerWayOut({ shell, win }: ShellWindowContext): void {
@@ -10,7 +10,7 @@ export function offerWayOut({ shell, win }: ShellWindowContext): void {
   const { contents } = win;
   contents.on('unresponsive', () => {
     asking = new AbortController();
-    void askUntil(asking.signal).catch(() => {}); // the window answers again, or has closed
+    void askUntil(asking.signal).catch(() => {}); // the window is responding again, or has closed
   });
   for (const event of ['responsive', 'destroyed'] as const) contents.on(event, () => asking?.abort());
 

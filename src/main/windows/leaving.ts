@@ -7,17 +7,17 @@ import { type Contents, isPageGone, OWN_WORLD, type Window } from '../../platfor
 import type { LeaveWord } from '../../shared/bridge/windows.ts';
 import { perShell, type Shell, tell } from '../shell/index.ts';
 
-/** A chrome page that hangs must not keep its window open. */
+/** An unresponsive chrome page must not keep its window open. */
 const HEARING_MS = 5000;
 const SAVING_MS = 2000;
 
-/** The questions to pages before their window closes, by number. Each holds the function that takes the answer. */
+/** Questions to pages whose window is about to close, by number, each with the function that takes the answer. */
 const questions = perShell(() => ({ last: 0, open: new Map<number, (word: LeaveWord) => void>() }));
 
 export const answerLeave = (shell: Shell, id: number, word: LeaveWord): void =>
   questions.of(shell).open.get(id)?.(word);
 
-/** Closes a window as the user wishes it, by the window's button, a key or the menu. */
+/** Closes a window at the user's request: with its button, a key, or the menu. */
 export async function closeWindow(shell: Shell, window: Window): Promise<void> {
   if (hasWork(shell, window) && !(await ask(shell, window))) return;
   await savePages(shell, window);
@@ -26,7 +26,7 @@ export async function closeWindow(shell: Shell, window: Window): Promise<void> {
 
 export const mayQuit = (shell: Shell): Promise<boolean> => mayClose(shell, shell.windows.all());
 
-/** Asks the windows one after another. The first page that is to stay ends the round. */
+/** Asks the windows one by one. Stops at the first page that the user wants to keep. */
 export async function mayClose(shell: Shell, windows: Window[]): Promise<boolean> {
   for (const window of windows) {
     if (!window.destroyed && hasWork(shell, window) && !(await ask(shell, window))) return false;
@@ -34,11 +34,11 @@ export async function mayClose(shell: Shell, windows: Window[]): Promise<boolean
   return true;
 }
 
-/** Functions that save something of a window's pages before the pages go. */
+/** Functions that save something from a window's pages before they close. */
 export const lastLooks = perShell(() => new Set<(window: Window) => Promise<unknown>>());
 
 /**
- * Saves what the pages hold, and what the chrome page stores a moment late: addresses and titles, how the window looks, the newest visits.
+ * Saves what the pages contain, and what the chrome page stores with a delay: addresses and titles, the window's layout, the latest visits.
  */
 export async function savePages(shell: Shell, window: Window): Promise<void> {
   const { contents } = window;
@@ -48,8 +48,7 @@ export async function savePages(shell: Shell, window: Window): Promise<void> {
 }
 
 /**
- * Whether the page holds something that the user typed, for whoever would take the page away unasked. One that hangs counts as holding
- * something.
+ * Whether the page contains something that the user typed. Check this before closing a page unasked. An unresponsive page counts as yes.
  */
 export const holdsWork = (page: Contents): Promise<boolean> =>
   Promise.race([

@@ -7,7 +7,7 @@ type Manner = Pick<ShellOpenOptions, 'quiet'>;
 
 export const NEW_WINDOW_SIZE = { width: 1280, height: 820 };
 
-/** Opens another window of the same identity. Beside a private window that is a normal one of the same account. */
+/** Opens another window of the same identity. From a private window, opens a regular one of the same account. */
 export function openNewWindow(
   { shell, isPrivate, identity: { accountId, mark } }: ShellWindowContext,
   manner: Manner = {},
@@ -17,7 +17,7 @@ export function openNewWindow(
   return shell.openUnifiedShell({ forceNew: true, ...manner, ...whose });
 }
 
-/** A private tab exists in its session alone, so the window belongs to that session too. */
+/** A private tab exists only in its own session, so the window joins that session. */
 export function openInNewWindow({ shell, identity }: ShellWindowContext, tabId: string): void {
   shell.openUnifiedShell({
     forceNew: true,

@@ -8,18 +8,18 @@ import { openNewWindow, openPrivateWindow } from './new-window.ts';
 
 const OPEN = { 'new-window': openNewWindow, 'new-private-window': openPrivateWindow };
 const DEVELOPER_KEYS = new Set(['ctrl+alt+i', 'ctrl+shift+i', 'f12']);
-/** The key for "+" needs Shift on some keyboards. */
+/** On some keyboards, "+" needs Shift. */
 const ZOOM: Record<string, 1 | -1 | 0> = { 'ctrl++': 1, 'ctrl+shift++': 1, 'ctrl+=': 1, 'ctrl+-': -1, 'ctrl+0': 0 };
 
-/** With these the engine itself would close the whole window, or load it anew. */
+/** With these keys, the engine itself would close or reload the whole window. */
 const ENGINE_KEYS = /^((ctrl\+)?(shift\+)?(f5|browserrefresh)|ctrl\+(shift\+)?r|ctrl\+f4)$/;
 const ENGINE_MS = 1000;
-/** When such a key was pressed in a window last. */
+/** When one of these keys was last pressed in a window. */
 const pressedAt = new WeakMap<ShellWindowContext, number>();
 
 /**
- * Whether it is the engine that has just tried to close the window. It does so when a page keeps one of its keys from everybody and does not
- * use it. That looks as if the user wanted to close the window.
+ * Whether the engine has just tried to close the window on its own. It does so if a page captures one of these keys and doesn't use it,
+ * which looks as if the user had wanted to close the window.
  */
 export const isByEngine = (context: ShellWindowContext): boolean =>
   performance.now() - (pressedAt.get(context) ?? Number.NEGATIVE_INFINITY) < ENGINE_MS;
@@ -41,5 +41,5 @@ function run(context: ShellWindowContext, page: Contents, { key, control, shift,
   else if (name === 'f11') win.setFullscreen(!win.fullscreen);
   else if (WINDOW_KEYS[name]) sendTypedTo(context, OPEN[WINDOW_KEYS[name]](context, { quiet: true }));
   else if (name === 'ctrl+shift+w') void closeWindow(shell, win);
-  else if (DEVELOPER_KEYS.has(name) && page.kind !== 'chrome') void page.openDevTools().catch(() => {}); // the page went away
+  else if (DEVELOPER_KEYS.has(name) && page.kind !== 'chrome') void page.openDevTools().catch(() => {}); // the page is gone
 }

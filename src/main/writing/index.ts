@@ -10,7 +10,7 @@ import { dockScope } from '../dock/index.ts';
 import { type Capability, perIdentity, perWindow, type ShellWindowContext } from '../shell/index.ts';
 import { LastLetters, type Words } from './last-letters.ts';
 
-/** In signs, for all tabs of a window. Those that were written in least recently are the first to go. */
+/** In characters, for all tabs of a window. The least recently edited ones are dropped first. */
 const MOST_TEXT = 10_000_000;
 const MOST_TRIES = 15;
 const RETRY_MS = 100;
@@ -37,7 +37,7 @@ export const writing: Capability = {
   name: 'writing',
   start({ platform, contextOf }) {
     return platform.channels.listen(WRITTEN_FIELDS, 'guest', ({ contents, frame, document }, fields) => {
-      if (document.gone.aborted) return; // the next page is there already, and these would count as its words
+      if (document.gone.aborted) return; // the next page is already there, and would get this text
       const context = contents.window && contextOf(contents.window);
       const tabId = tabs.get(contents);
       if (context && frame.top && tabId) keep(context, tabId, contents, fields as WrittenField[]);
@@ -60,7 +60,7 @@ export const writing: Capability = {
     },
   },
   windowClosing(context) {
-    for (const tabId of letters.of(context).keys()) lastOf(context).leave(tabId); // the tab goes on in other windows, and at the next start
+    for (const tabId of letters.of(context).keys()) lastOf(context).leave(tabId); // the tab lives on elsewhere, and at the next start
   },
   guestAttached(context, page) {
     const tabOf = () => tabs.get(page) ?? '';
@@ -112,8 +112,8 @@ function forget(context: ShellWindowContext, tabId: string): void {
 }
 
 /**
- * A new document is in the tab. What was written in the last one belongs to it if it is the same page, and nobody has loaded it anew on
- * purpose. Who followed a link may come back to what they wrote, as the engine brings back plain fields by itself.
+ * A new document is in the tab. It gets the text typed in the last one if it is the same page and was not deliberately reloaded. If the
+ * user followed a link, they may come back to their text, just as the engine restores plain fields.
  */
 function arrived(context: ShellWindowContext, page: Contents, url: string, isSame = false): void {
   const kept = letters.of(context);
@@ -133,7 +133,9 @@ function arrived(context: ShellWindowContext, page: Contents, url: string, isSam
   else giveBack();
 }
 
-/** Answers whether the page has heard it. On a busy machine the engine refuses scripts while one process takes a page over from another. */
+/**
+ * Returns whether the page got the message. On a busy machine, the engine refuses scripts while a page moves from one process to another.
+ */
 async function keepWriting(page: Contents, left: WrittenField[], isWanted = () => true): Promise<boolean> {
   for (let tries = 1; tries <= MOST_TRIES && !page.destroyed && isWanted(); tries++) {
     const isThere = page.call('keep-writing', [left], { world: OWN_WORLD }).then(

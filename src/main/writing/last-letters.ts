@@ -14,7 +14,7 @@ const DELAY_MS = 2000;
 export class LastLetters {
   readonly #file: string | null;
   readonly #secrets: Secrets;
-  /** Whether the tab is open, if only asleep. */
+  /** Whether the tab is open, even if it is asleep. */
   readonly #isTab: (tabId: string) => boolean;
   /** By tab. */
   readonly #letters = new Map<string, Words>();
@@ -41,13 +41,13 @@ export class LastLetters {
     this.#save();
   }
 
-  /** The page is gone, but not by a wish to be rid of its words. */
+  /** The page is gone, but not because its text was discarded. */
   leave(tabId: string): void {
     this.#left.add(tabId);
     this.#save();
   }
 
-  /** What the tab's last page has left, given out once. */
+  /** The text left by the tab's last page. Returned only once. */
   take(tabId: string): Words | undefined {
     this.#read();
     return this.#left.delete(tabId) ? this.#letters.get(tabId) : undefined;
@@ -72,7 +72,7 @@ export class LastLetters {
     if (this.#secrets.available) this.#writer?.schedule();
   }
 
-  /** The keyring may open long after the start, when the user has typed its password. */
+  /** The keyring may open long after startup, when the user has entered its password. */
   #read(): void {
     if (this.#isRead || !this.#file || !this.#secrets.available) return;
     this.#isRead = true;

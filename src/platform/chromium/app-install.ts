@@ -18,7 +18,7 @@ export async function appOrigin(connection: Connection, profile: string, version
   if (known) return known;
   const origin = await install(connection, version);
   try {
-    rmSync(originNote(profile), { recursive: true, force: true }); // the note may be one that we cannot read
+    rmSync(originNote(profile), { recursive: true, force: true }); // the note may be unreadable
     writeFileSync(originNote(profile), origin);
   } catch {
     /* a full disk: the next start asks the engine again */
@@ -26,7 +26,10 @@ export async function appOrigin(connection: Connection, profile: string, version
   return origin;
 }
 
-/** A window that the engine needs for a second and nobody should see. Some desktops keep every window on the screen, so it is put away too. */
+/**
+ * A window that the engine needs for a second and nobody should see. It is minimized as well, because some desktops keep every window on
+ * screen.
+ */
 export const OFF_SCREEN = {
   newWindow: true,
   windowState: 'minimized',
@@ -37,7 +40,7 @@ export const OFF_SCREEN = {
   height: 100,
 } as const;
 
-/** Minimises a window, for desktops that keep every window on the screen. */
+/** Minimizes a window, for desktops that keep every window on screen. */
 export function putAway(connection: Connection, targetId: string): void {
   void connection
     .send('Browser.getWindowForTarget', { targetId })
@@ -48,7 +51,7 @@ export function putAway(connection: Connection, targetId: string): void {
 }
 
 async function install(connection: Connection, version: string): Promise<string> {
-  // The developer page needs a loaded profile, which a window brings.
+  // The developer page needs a loaded profile, and opening a window loads one.
   const opener = await connection.send('Target.createTarget', { url: 'about:blank', ...OFF_SCREEN });
   putAway(connection, opener.targetId);
   const tool = await connection.send('Target.createTarget', { url: 'chrome://iwa-dev/', hidden: true });
@@ -69,8 +72,8 @@ async function install(connection: Connection, version: string): Promise<string>
     const deadline = Date.now() + OPEN_MS;
     while (!(await run(`!!document.querySelector('iwa-dev-app')?.shadowRoot`).catch(() => false))) {
       if (await run(`location.protocol === 'chrome-error:'`).catch(() => false))
-        throw new Error('it has no developer page for that');
-      if (Date.now() > deadline) throw new Error('its developer page does not open');
+        throw new Error('it has no developer page for apps');
+      if (Date.now() > deadline) throw new Error('its developer page did not open in time');
       await delay(30);
     }
     const bundle = await run(`(async () => {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { APP_HOST, startAppServer } from './app-server.ts';
 
-/** Every page can reach the port, so what is asked may be anything. Sent by hand: clients tidy up addresses. */
+/** Any page can reach the port, so requests may contain anything. Sent by hand because HTTP clients normalize addresses. */
 function ask(port: number, path: string, host = APP_HOST): Promise<string> {
   return new Promise((resolve, reject) => {
     const socket = connect(port, '127.0.0.1', () =>
@@ -21,7 +21,7 @@ function ask(port: number, path: string, host = APP_HOST): Promise<string> {
   });
 }
 
-test('the files of the page are served, and nothing else, whatever is asked', async () => {
+test("only the page's own files are served, whatever path is requested", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'quib-served-'));
   mkdirSync(join(folder, 'dist'));
   writeFileSync(join(folder, 'secret'), 'secret');

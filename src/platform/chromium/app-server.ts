@@ -23,25 +23,25 @@ const TYPES: Record<string, string> = {
 export type AppServer = {
   port: number;
   warmUp(path: string): void;
-  /** Serves the content to the app until it is taken back. Answers the path where the app finds it. */
+  /** Serves the content to the app until `takeBack` is called. Returns the path where the app finds it. */
   lend(content: Uint8Array): { path: string; takeBack(): void };
   close(): void;
 };
 
 /**
- * Every page in the engine can reach this address, so a visited page could ask here and know the browser by the answer. What the engine
- * fetches for the app itself belongs to no site and is no navigation; pages cannot say so (seen in 156).
+ * Every page in the engine can reach this address, so a visited page could detect this browser by the answer. What the engine fetches for
+ * the app itself has no site and is no navigation; pages can't fake that (seen in 156).
  */
 const isFromPage = ({ 'sec-fetch-site': site, 'sec-fetch-mode': mode }: IncomingHttpHeaders): boolean =>
   site !== undefined && (site !== 'none' || mode !== 'no-cors');
 
-/** Takes another port when the wanted one is in use. */
+/** Uses another port if the wanted one is taken. */
 export async function startAppServer(folder: string, wanted = 0): Promise<AppServer> {
   const lent = new Map<string, Uint8Array>();
   let lastLent = 0;
   const answer: RequestListener = (request, response) => {
-    // A site may lead a name of its own to this port; only the engine has been told the name in `APP_HOST`.
-    if (request.headers.host !== APP_HOST || isFromPage(request.headers)) return void request.socket.destroy(); // as if nobody were here
+    // A site may point its own domain at this port; only the engine knows the name in `APP_HOST`.
+    if (request.headers.host !== APP_HOST || isFromPage(request.headers)) return void request.socket.destroy(); // as if nothing were listening
     const send = (type: string, body: string | Uint8Array) =>
       response.writeHead(200, { 'content-type': type, 'cache-control': 'no-cache' }).end(body);
     try {
@@ -55,7 +55,7 @@ export async function startAppServer(folder: string, wanted = 0): Promise<AppSer
       response.writeHead(404).end();
     }
   };
-  // The engine starts as soon as the port is known. What Node needs to speak HTTP takes longer to load, and is needed later.
+  // The engine starts as soon as the port is known. Node's HTTP modules take longer to load and are not needed until later.
   let web: Server | undefined;
   const server = createServer((socket) => {
     web ??= Object.assign(process.getBuiltinModule('node:http').createServer(answer), { keepAliveTimeout: 60_000 });
@@ -68,7 +68,7 @@ export async function startAppServer(folder: string, wanted = 0): Promise<AppSer
   const { port } = server.address() as AddressInfo;
   return {
     port,
-    /** The first answer takes Node much longer than any later one, so we ask for it ourselves while the engine comes up. */
+    /** Node's first response takes much longer than later ones, so we request one ourselves while the engine starts. */
     warmUp: (path) =>
       void process
         .getBuiltinModule('node:http')

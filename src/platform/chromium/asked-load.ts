@@ -7,13 +7,13 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Fields, Send } from './connection.ts';
 
 const RETRY_MS = 25;
-/** The page may also be gone. */
+/** Limited because the page may be gone. */
 const MOST_TRIES = 40;
 
 export class AskedLoad {
   readonly #send: Send;
   #ask: (() => unknown) | null = null;
-  /** The newest load; null when the page itself has begun it. */
+  /** The newest load; null if the page started it itself. */
   #loaderId: string | null = null;
 
   constructor(send: Send) {
@@ -35,7 +35,7 @@ export class AskedLoad {
     if (load && this.#loaderId !== null && this.#loaderId !== loaderId) void this.#askAgain(load);
   }
 
-  /** The user has stopped it, or there is nothing to load. */
+  /** The user stopped it, or there is nothing to load. */
   ended(): void {
     this.#ask = null;
   }
@@ -45,7 +45,7 @@ export class AskedLoad {
     const stop = () =>
       this.#send('Page.stopLoading').then(
         () => true,
-        () => false, // refused while one process takes the page over from another
+        () => false, // refused while the page moves from one process to another
       );
     for (let tries = 1; !(await stop()); tries++) {
       if (tries > MOST_TRIES) return;

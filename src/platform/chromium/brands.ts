@@ -30,7 +30,7 @@ export class Brands {
     this.#file = file;
   }
 
-  /** Another engine runs from now on, and says what it is. */
+  /** A new engine is running and reports what it is. */
   started({ product, userAgent }: Fields): void {
     this.#product = product;
     this.#userAgent = userAgent;
@@ -38,17 +38,17 @@ export class Brands {
     this.#metadata = known && known.product === product ? known.metadata : null;
   }
 
-  /** The command that prepares a page; null until a first page has told its words. */
+  /** The command that prepares a page; null until a first page has reported its brands. */
   get command(): { method: string; params: Fields } | null {
     const params = { userAgent: this.#userAgent, userAgentMetadata: this.#metadata };
     return this.#metadata && { method: 'Emulation.setUserAgentOverride', params };
   }
 
-  /** Waits for a page with TLS: pages of plain http are told no such words. */
+  /** Waits for a page with TLS, since pages over plain HTTP are not told the brands. */
   learnFrom(page: Page): void {
     if (this.#metadata) return;
     const off = page.on('dom-ready', async () => {
-      if (!this.#metadata && page.url.startsWith('https:')) await this.#read(page).catch(() => {}); // the next page tells
+      if (!this.#metadata && page.url.startsWith('https:')) await this.#read(page).catch(() => {}); // the next page will do
       if (this.#metadata) off();
     });
   }
@@ -56,7 +56,7 @@ export class Brands {
   async #read(page: Page): Promise<void> {
     const script = `navigator.userAgentData.getHighEntropyValues(${JSON.stringify(DETAILS)})`;
     const told = (await page.run(script, { world: OWN_WORLD })) as Fields;
-    if (DETAILS.some((name) => told[name] === undefined)) return; // the site lets its pages see less
+    if (DETAILS.some((name) => told[name] === undefined)) return; // the site restricts what its pages can see
     const { uaFullVersion: fullVersion, brands, fullVersionList, ...rest } = told;
     const ordinary = (list: Fields[]) => list.filter(({ brand }) => brand !== EMBEDDING);
     this.#metadata = {

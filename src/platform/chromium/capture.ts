@@ -26,7 +26,7 @@ export async function capture(
   });
   const { data } = await Promise.race([shot, late]).finally(() => done.abort());
   const picture = EncodedPicture.from(Buffer.from(data, 'base64'));
-  // The engine could make the picture smaller, but would meanwhile show the user the page in that size.
+  // The engine could scale the picture itself, but the user would briefly see the page at that size.
   return width && width < picture.width ? picture.resize(width) : picture;
 }
 

@@ -12,11 +12,11 @@ import type { Page } from './page.ts';
 import type { PageLink } from './page-link.ts';
 
 export type CertificateJudge = (problem: CertificateProblem) => Promise<boolean> | boolean;
-/** What the engine's own page about a bad certificate has in its scripts. */
+/** The data in the scripts of the engine's own certificate error page. */
 type Refusal = { pem: string; overridable: boolean };
 
 const isCertificateError = (code: number) => code <= -200 && code > -300;
-/** How long after the refusal the engine may take to put up its page. */
+/** How long the engine may take to show its page after the refusal. */
 const PATIENCE_MS = 5000;
 
 export class PageCertificates {
@@ -31,8 +31,8 @@ export class PageCertificates {
   }
 
   /**
-   * False when nobody is asked; else whether the load goes on at once. Whoever takes longer to answer finds a failed page, and may still
-   * let the certificate pass.
+   * False if nobody is asked, otherwise whether the load continues at once. If the answer takes longer, the load fails, but the certificate
+   * can still be accepted.
    */
   retries(failure: LoadFailure): Promise<boolean> | false {
     const { certificateJudge: judge } = this.#page.session;
@@ -43,9 +43,9 @@ export class PageCertificates {
 
   async #judge(judge: CertificateJudge, failure: LoadFailure): Promise<boolean> {
     const refusal = await this.#read();
-    // Sites that insist on a good certificate are never let through.
+    // Sites that insist on a good certificate allow no exceptions.
     if (!refusal?.overridable) return false;
-    await this.#loads.told(); // else the question would end with the start of this very load
+    await this.#loads.told(); // else the start of this very load would close the question
     if (this.#page.destroyed) return false;
     const { url, description: error } = failure;
     const verdict = judge({ contents: this.#page, url, error, certificate: describe(refusal.pem) });
@@ -58,7 +58,7 @@ export class PageCertificates {
 
   async #read(): Promise<Refusal | null> {
     for (const end = Date.now() + PATIENCE_MS; Date.now() < end && !this.#page.destroyed; await delay(20)) {
-      // The engine's page stays out of sight: whoever is asked reads our question, and whoever was asked before should not be frightened.
+      // The engine's page stays hidden: our question replaces it, and it would only frighten users who have already answered.
       const refusal = await this.#run<Refusal | null>(`(() => {
         if (document.readyState === 'loading' || typeof certificateErrorPageController !== 'object') return null;
         document.documentElement.style.display = 'none';
@@ -70,7 +70,7 @@ export class PageCertificates {
     return null;
   }
 
-  /** The engine may show another page by now, with another certificate. */
+  /** The engine may be showing another page by now, with another certificate. */
   async #accept(pem: string): Promise<boolean> {
     return this.#run<boolean>(`(() => {
       if (location.protocol !== 'chrome-error:' || loadTimeDataRaw.pem !== ${JSON.stringify(pem)}) return false;
@@ -89,7 +89,7 @@ export class PageCertificates {
 }
 
 function describe(pem: string): Certificate {
-  const certificate = new X509Certificate(pem); // the first of the chain, which is the server's own
+  const certificate = new X509Certificate(pem); // the first in the chain is the server's own
   return {
     fingerprint: `sha256/${createHash('sha256').update(certificate.raw).digest('base64')}`,
     issuer: nameIn(certificate.issuer),
@@ -99,6 +99,6 @@ function describe(pem: string): Certificate {
   };
 }
 
-/** The part that people know: the common name, else the organisation. */
+/** The part people recognize: the common name, or else the organization. */
 const nameIn = (fields: string | undefined): string =>
   /^CN=(.*)$/m.exec(fields ?? '')?.[1] ?? /^O=(.*)$/m.exec(fields ?? '')?.[1] ?? '';

@@ -6,7 +6,7 @@ import type { Roads } from './road.ts';
 type Handler = { access: Access; answer: (sender: Sender, ...args: unknown[]) => unknown };
 
 export class PageChannels implements Channels {
-  /** The ways to documents that have much to say or to hear. */
+  /** Connections to documents that exchange a lot of data. */
   readonly roads: Roads | null;
   readonly #handlers = new Map<string, Handler>();
   readonly #listeners = new Map<string, Set<Handler>>();
@@ -16,7 +16,7 @@ export class PageChannels implements Channels {
   }
 
   handle(channel: string, access: Access, answer: Handler['answer']): Unlisten {
-    if (this.#handlers.has(channel)) throw new Error(`The channel "${channel}" has a handler already.`);
+    if (this.#handlers.has(channel)) throw new Error(`The channel "${channel}" already has a handler.`);
     const handler = { access, answer };
     this.#handlers.set(channel, handler);
     return () => {
@@ -76,7 +76,7 @@ function mayCall(access: Access, sender: Sender): boolean {
   }
   if (access === 'any') return true;
   if (typeof access === 'function') return access(sender);
-  // The page of a window could be led elsewhere, for example by a link that is dropped on it, so its origin counts as well.
+  // A window's page could be navigated elsewhere, for example by a link dropped on it, so its origin is checked too.
   return access === 'chrome'
     ? contents.kind === 'chrome' && frame.top && frame.origin.startsWith('isolated-app:')
     : isVisited;

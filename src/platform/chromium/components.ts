@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 
 const FILMS = 'oimompecagnajdejgnnjijobebaeigek';
 
-/** `pid` is the engine's first process, whose program tells the folder: the one that we started may be a wrapper. */
+/** `pid` is the engine's first process, whose program reveals the folder: the one we started may be a wrapper. */
 export async function componentsOf(pid: number): Promise<Record<string, { title: string; version: string }>> {
   const program = await readlink(`/proc/${pid}/exe`).catch(() => '');
   const manifest = await readFile(join(dirname(program), 'WidevineCdm/manifest.json'), 'utf8').catch(() => null);

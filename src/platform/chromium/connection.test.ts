@@ -2,7 +2,7 @@ import { PassThrough } from 'node:stream';
 import { expect, test, vi } from 'vitest';
 import { Connection } from './connection.ts';
 
-test('a listener that fails takes nothing along of what else the engine says in the same breath', async () => {
+test("a listener that throws does not affect the engine's other messages", async () => {
   const incoming = new PassThrough();
   const connection = new Connection(new PassThrough(), incoming);
   const thrown = vi.fn();

@@ -26,7 +26,7 @@ export function consoleLine({ type, args, stackTrace, timestamp }: Fields, mainF
   };
 }
 
-/** What the page has written to its console so far. The engine keeps the last thousand lines and tells them to whoever begins to listen. */
+/** What the page has written to its console so far. The engine keeps the last thousand lines and sends them to every new listener. */
 export async function linesSoFar({ connection, targetId }: Target): Promise<ConsoleLine[]> {
   const way = await besides(connection);
   const { sessionId } = await connection.send('Target.attachToTarget', { targetId, flatten: true }, way);

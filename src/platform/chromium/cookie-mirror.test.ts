@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { Cookie } from '../session.ts';
 import { CookieMirror, type Pending } from './cookie-mirror.ts';
 
-test('a keyring that opens late costs no account its sign-in, nor a sign-out that still has to happen', async () => {
+test('a keyring unlocked late loses no sign-in and no pending sign-out', async () => {
   let stored: Uint8Array | null = null;
   const file = {
     read: () => stored,

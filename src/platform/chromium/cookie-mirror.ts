@@ -6,18 +6,18 @@ import type { Secrets } from '../desktop.ts';
 import type { Cookie } from '../session.ts';
 import type { Fields } from './connection.ts';
 
-/** Commands that wait for the next page of a partition. */
+/** Commands queued for the next page of a partition. */
 export type Pending = { method: 'Network.setCookie' | 'Network.deleteCookies'; params: Fields };
 type Entry = { cookies: Cookie[]; pending: Pending[] };
 
-/** Content that is there again at the next start. Who provides it sees to full disks and half-written files. */
+/** Content that survives a restart. The provider handles full disks and half-written files. */
 export type StoredFile = { read(): Uint8Array | null; write(content: Uint8Array): void };
 
 export class CookieMirror {
   readonly #file: StoredFile;
   readonly #secrets: () => Secrets | null;
   readonly #entries = new Map<string, Entry>();
-  /** Set once the file was read. The keyring may open long after the first question, when the user has typed its password. */
+  /** Set once the file has been read. The keyring may open long after the first request, when the user has typed its password. */
   #isRead = false;
   #saving = false;
 
@@ -26,7 +26,7 @@ export class CookieMirror {
     this.#secrets = secrets;
   }
 
-  /** Null when nothing is known of the partition. */
+  /** Null if nothing is known about the partition. */
   read(partition: string): Entry | null {
     return this.#load().get(partition) ?? null;
   }
@@ -52,7 +52,7 @@ export class CookieMirror {
         JSON.parse(secrets.decrypt(sealed)) as Record<string, Entry>,
       )) {
         const newer = this.#entries.get(partition);
-        // The engine forgets cookies without an end when it ends itself.
+        // The engine drops session cookies when it exits.
         const kept = newer?.cookies ?? cookies.filter(({ expirationDate = 0 }) => expirationDate > now);
         this.#entries.set(partition, { cookies: kept, pending: [...pending, ...(newer?.pending ?? [])] });
       }

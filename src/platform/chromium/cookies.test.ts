@@ -6,7 +6,7 @@ import { type CookieCommand, PartitionCookies } from './cookies.ts';
 const url = 'https://quibnet.test';
 const cookie = (value: string) => ({ name: 'auth', value, domain: 'quibnet.test', path: '/' });
 
-/** Without a keyring, so that nothing is known of the cookies that the engine has. */
+/** Has no keyring, so nothing is known about the cookies that the engine already has. */
 function partition(live: CookieCommand) {
   const cookies = new PartitionCookies({
     partition: '',
@@ -22,7 +22,7 @@ function partition(live: CookieCommand) {
   return { cookies, changes };
 }
 
-test('a cookie of an earlier start is seen to go, also as the first thing that happens', async () => {
+test('the removal of a cookie from an earlier run is reported, even as the first change', async () => {
   let stored: Fields[] = [cookie('old')];
   const { cookies, changes } = partition(async (method) => {
     if (method === 'Network.deleteCookies') stored = [];
@@ -32,14 +32,14 @@ test('a cookie of an earlier start is seen to go, also as the first thing that h
   expect(changes).toEqual(['+old', '-old']);
 });
 
-test('an engine that died before it wrote them has the service’s cookies as they were last', async () => {
+test('after a crash, the engine gets back the service cookies it had not saved', async () => {
   let stored: Fields[] = [cookie('old')];
   const live: CookieCommand = async (method, params) => {
     const { domain, value } = (params ?? {}) as Fields;
     if (method === 'Network.setCookie') stored = [cookie(value)];
     if (method === 'Network.deleteCookies') {
       const found = stored.filter((one) => one.domain === domain).map((one) => one.value);
-      await null; // meanwhile the engine sets what comes next
+      await null; // meanwhile the engine sets the next cookie
       stored = stored.filter((one) => !found.includes(one.value));
     }
     return { cookies: stored };
@@ -57,7 +57,7 @@ test('an engine that died before it wrote them has the service’s cookies as th
   expect(changes).toEqual(['+new', '-new', '+old']);
 });
 
-test('what a slow page says last is no news', async () => {
+test('an outdated answer from a slow page is ignored', async () => {
   const answers: ((cookies: Fields[]) => void)[] = [];
   const live: CookieCommand = () => new Promise((resolve) => answers.push((cookies) => resolve({ cookies })));
   const { cookies, changes } = partition(live);

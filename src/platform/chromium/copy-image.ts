@@ -21,7 +21,7 @@ export async function copyImage(page: Page, run: RunOnPage, x: number, y: number
 }
 
 async function bytesOf(page: Page, address: string): Promise<Uint8Array> {
-  if (!address) throw new Error('There is no picture at this place.');
+  if (!address) throw new Error('There is no image here.');
   if (address.startsWith('data:')) return Buffer.from(await (await fetch(address)).arrayBuffer());
   return page.loaded(address);
 }

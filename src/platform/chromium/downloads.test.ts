@@ -30,7 +30,7 @@ function setUp(source: DownloadSource | null | Promise<DownloadSource | null>) {
   return sent;
 }
 
-test('a download waits until it is known whose it is, complete or not', async () => {
+test('a download waits until its owner is known, whether complete or not', async () => {
   const session = new SessionDownloads();
   const ends: string[] = [];
   session.listen((item) => {
@@ -45,7 +45,7 @@ test('a download waits until it is known whose it is, complete or not', async ()
   expect(readFileSync(join(folder, 'file.txt'), 'utf8')).toBe('content');
 });
 
-test('a finished file whose folder takes nothing goes to the other one, and what was cut off is done at the next start', async () => {
+test('a file that cannot be saved goes to the fallback folder, and an interrupted move is completed later', async () => {
   const session = new SessionDownloads();
   const places: string[] = [];
   session.listen((item) => {
@@ -70,7 +70,7 @@ test('a finished file whose folder takes nothing goes to the other one, and what
   await expect.poll(() => readdirSync(join(folder, 'finished'))).toEqual([]);
 });
 
-test('a download that belongs to nobody is refused, aloud', () => {
+test('a download without an owner is canceled with a warning', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   expect(setUp(null)).toContain('Browser.cancelDownload');
   expect(warn.mock.calls[0]![0]).toContain('file.txt');

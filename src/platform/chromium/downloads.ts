@@ -18,7 +18,7 @@ type Events = {
   done: [{ state: 'completed' | 'cancelled' | 'interrupted' }];
 };
 
-/** Those who judge and follow the downloads of one session, in their order. */
+/** The guards and listeners for the downloads of one session, in order. */
 export class SessionDownloads {
   #listeners: Listener[] = [];
 
@@ -35,7 +35,7 @@ export class SessionDownloads {
       try {
         listener(item);
       } catch (error) {
-        item.cancel(); // a guard that failed has let nothing pass
+        item.cancel(); // a guard that fails lets nothing pass
         queueMicrotask(() => {
           throw error;
         });
@@ -57,7 +57,7 @@ export class Download extends Emitter<Events> implements DownloadItem {
   isTaken: ((path: string) => boolean) | undefined;
   cancelled = false;
   problem: DownloadProblem | null = null;
-  /** Whether the download is wanted after all; set while a listener still waits for the answer. */
+  /** Resolves to whether the download is wanted after all; set while a listener still waits for the answer. */
   held: Promise<boolean> | null = null;
   #isRead = false;
   readonly #stop: () => void;
@@ -75,10 +75,10 @@ export class Download extends Emitter<Events> implements DownloadItem {
     this.#stop = stop;
   }
 
-  /** Judges the kind of file by its first bytes, once there are some. */
+  /** Determines the file type from its first bytes, once there are some. */
   readType(file: string): void {
     if (this.#isRead) return;
-    const start = startOf(`${file}.crdownload`, file); // the engine's name for the file until it is complete
+    const start = startOf(`${file}.crdownload`, file); // the engine's name for an incomplete file
     this.#isRead = start !== '';
     this.mimeType = typeOf(this.suggestedName, start);
   }
@@ -95,14 +95,14 @@ export class Download extends Emitter<Events> implements DownloadItem {
 }
 
 export type DownloadHost = {
-  /** The folder where unfinished files lie. */
+  /** The folder for unfinished files. */
   folder: string;
-  /** The folder where finished files wait for their place; on the same disk. */
+  /** The folder where finished files wait to be moved; on the same disk. */
   desk: string;
   send: Send;
   /**
-   * The page that the frame belongs to, with the downloads of its session. A promise for a page that is still on its way; null when nobody
-   * knows the frame.
+   * The page that the frame belongs to, and the downloads of its session. A promise if the page is still being created; null if the frame
+   * is unknown.
    */
   source(frameId: string): DownloadSource | null | Promise<DownloadSource | null>;
 };
@@ -111,7 +111,7 @@ export type DownloadSource = { contents: Contents | null; session: SessionDownlo
 export class Downloads {
   readonly #host: DownloadHost;
   readonly #running = new Map<string, Download>();
-  /** News of downloads that wait for their page, or for the user's word. */
+  /** Events of downloads that wait for their page or for the user's decision. */
   readonly #early = new Map<string, Fields[]>();
 
   constructor(host: DownloadHost) {
@@ -119,7 +119,7 @@ export class Downloads {
     void placeLeftFiles(host.desk);
   }
 
-  /** Each time the engine starts. What an earlier run left unfinished goes. */
+  /** Runs each time the engine starts. Deletes what an earlier run left unfinished. */
   start(): void {
     const { folder, send } = this.#host;
     for (const item of this.#running.values()) {
@@ -157,7 +157,7 @@ export class Downloads {
   ): void {
     const cancel = () => void this.#host.send('Browser.cancelDownload', { guid });
     if (!source) {
-      // No page is guessed: a wrong one could show what one identity does to another.
+      // Never guess the page: the wrong one could reveal one identity's activity to another.
       console.warn(`[downloads] refused "${suggestedName}": no page is known for frame ${frameId}`);
       cancel();
       return this.#catchUp(guid);
@@ -172,8 +172,8 @@ export class Downloads {
     const { contents } = item;
     session.begin(item);
     if (item.held) return void this.#hold(guid, item, session);
-    if (!item.savePath) item.cancel(); // no listener gave the file a place
-    // A page that was opened for the file alone would stay empty.
+    if (!item.savePath) item.cancel(); // no listener chose a destination
+    // A page opened only for the download would stay empty.
     if (
       !item.cancelled &&
       contents?.url === '' &&
@@ -211,7 +211,7 @@ export class Downloads {
     item.total = totalBytes;
     if (state !== 'canceled' && !item.cancelled) {
       item.readType(file);
-      item.emit('updated', { state: 'progressing' }); // also of a complete file: who minds its type can still refuse it
+      item.emit('updated', { state: 'progressing' }); // also for a complete file: a listener can still refuse its type
     }
     if (state === 'inProgress') return;
     this.#running.delete(guid);
@@ -225,7 +225,7 @@ export class Downloads {
         item.problem = (error as NodeJS.ErrnoException).code === 'ENOSPC' ? 'no-room' : 'folder';
       }
     } else if (!item.cancelled) {
-      // The engine gives no reason, so we look whether the disk is full.
+      // The engine gives no reason, so check whether the disk is full.
       item.problem = (await hasRoom(this.#host.folder, item.total - item.received)) ? 'connection' : 'no-room';
     }
     await rm(file, { force: true });
@@ -233,7 +233,7 @@ export class Downloads {
   }
 }
 
-/** Whether the disk has room for the missing bytes, or for a little where nobody knows how many are missing. */
+/** Whether the disk has room for the missing bytes, or for a small amount if the size is unknown. */
 async function hasRoom(folder: string, missing: number): Promise<boolean> {
   const { bavail, bsize } = await statfs(folder);
   return bavail * bsize > Math.max(missing, 1_048_576);

@@ -14,17 +14,17 @@ export type EngineProcess = {
   pid: number;
   out: Writable;
   incoming: Readable;
-  /** Settles when the process has ended, with a short reason. */
+  /** Resolves with a short reason when the process has ended. */
   ended: Promise<string>;
   kill(): void;
 };
 
-/** The launcher's words for its process id and, fixed, the ends of the two pipes. */
+/** The launcher's variable for its process id, and the fixed descriptors of the two pipes. */
 const NAME = 'QUIB_ENGINE_PID';
 const OUT = 5;
 const INCOMING = 6;
 
-/** The engine that was started before us; null mostly. */
+/** The engine that was started before us; usually null. */
 export function takeEarlyEngine(): EngineProcess | null {
   const pid = Number(process.env[NAME]);
   delete process.env[NAME];
@@ -37,7 +37,7 @@ export function takeEarlyEngine(): EngineProcess | null {
     out,
     incoming,
     ended: closed.then(async () => {
-      while (isRunning(pid)) await delay(5); // no child of ours, so nobody tells
+      while (isRunning(pid)) await delay(5); // not our child, so we get no exit event
       return 'it closed its pipe';
     }),
     kill() {
@@ -50,12 +50,10 @@ export function takeEarlyEngine(): EngineProcess | null {
 
 const noteIn = (profile: string): string => join(profile, 'vantle-start');
 
-/**
- * Ends the script where the user's data was copied: the copy would start the engine of the original. The launcher calls the folder "data".
- */
+/** Exits the script if the user's data was copied: the copy would start the original's engine. The launcher calls the folder "data". */
 const guard = (profile: string): string => `[ "$data/engine" = ${quoted(profile)} ] || exit\n`;
 
-/** How the engine was started the last time, or nothing. */
+/** How the engine was started last time; empty if unknown. */
 export function lastStart(profile: string): string {
   try {
     return readFileSync(noteIn(profile), 'utf8').replace(guard(profile), '');

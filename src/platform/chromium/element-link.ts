@@ -18,7 +18,7 @@ export function linkElement(page: Page, owner: Page, token: string): void {
     posted: page.posted,
   });
   const tell = (event: string, payload: unknown = null) => owner.send(GUEST_PORT, event, token, payload, state());
-  if (owner.kind === 'chrome') page.shown = false; // until the page's element says that it is shown
+  if (owner.kind === 'chrome') page.shown = false; // until the page's element reports that it is visible
   page.on('start-loading', () => tell('start-loading'));
   page.on('navigation-start', ({ mainFrame, sameDocument }) => {
     if (mainFrame && !sameDocument) tell('sets-out');

@@ -14,7 +14,7 @@ export type EngineOptions = {
   /** "MAP name address:port" rules, for test sites and the local service. */
   hostRules: string[];
   switches: string[];
-  /** Path of the program; found by itself when absent. */
+  /** Path of the program; detected if absent. */
   program?: string;
 };
 
@@ -28,11 +28,11 @@ export function startScript(options: EngineOptions): string {
       ? [
           `export XDG_CONFIG_HOME=${quoted(join(profile, DESKTOP_FOLDER))}`,
           `export PATH=${quoted(join(profile, NO_TOOLS_FOLDER))}:"$PATH"`,
-          // What the engine draws with the desktop's toolkit.
+          // For what the engine draws with the desktop's toolkit.
           ...(lastTheme(profile) === 'dark' ? ['export GTK_THEME="${GTK_THEME-Adwaita:dark}"'] : []),
         ]
       : []),
-    // The engine follows the system's proxy, which knows nothing of names that are served on this machine.
+    // The engine follows the system's proxy, which can't resolve names that are served on this machine.
     'no_proxy="${no_proxy-$NO_PROXY}"',
     `export no_proxy="\${no_proxy:+$no_proxy,}"${quoted([...names].join())}`,
     `exec ${[programFor(options), ...switchesFor(options)].map(quoted).join(' ')}`,
@@ -47,9 +47,9 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     'IsolatedWebApps',
     'IsolatedWebAppDevMode', // the chrome page is an installed app
     'ControlledFrame', // tabs are embedded pages in it
-    'UnframedIwa', // its windows have no title bar of the engine's
-    'NetworkServiceInProcess2', // one process less to wait for at each start
-    // Memory is kept for the next file instead of going back to the system each time: pages with hundreds of files load 10 % faster.
+    'UnframedIwa', // its windows have no title bar from the engine
+    'NetworkServiceInProcess2', // one process fewer to wait for at each start
+    // Keeps memory for the next file instead of returning it to the system each time: pages with hundreds of files load 10 % faster.
     'PartitionAllocLargeEmptySlotSpanRing',
     'PartitionAllocAdjustSizeWhenInForeground',
     'GlobalPrivacyControl',
@@ -57,22 +57,23 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
   ];
   const off = [
     'HardwareMediaKeyHandling',
-    'GlobalMediaControls', // media keys and controls are ours
-    'MediaRouter', // looks for devices in the network
-    'NetworkTimeServiceQuerying', // asks its maker for the time, for a warning of its own that nobody sees here
-    'IsolatedWebAppsWindowOpenPermissionServiceNotification', // it would tell of the first questions that the app opens windows
-    'NetworkServiceDedicatedThread', // with a thread of its own in there, pages with hundreds of files load 7 % slower
-    'SpareRendererForSitePerProcess', // a process kept ready, which no page in a partition of its own can take
-    // An embedded page that asks for a wallet's papers brings the whole engine down (seen in 156).
+    'GlobalMediaControls', // we handle media keys and controls
+    'MediaRouter', // searches the network for devices
+    'NetworkTimeServiceQuerying', // asks its vendor for the time, for a warning that is never shown here
+    'IsolatedWebAppsWindowOpenPermissionServiceNotification', // would notify the user the first few times the app opens a window
+    'NetworkServiceDedicatedThread', // with a dedicated thread, pages with hundreds of files load 7 % slower
+    'SpareRendererForSitePerProcess', // a spare process that pages in their own partition can't use
+    // An embedded page that requests digital credentials crashes the whole engine (seen in 156).
     'WebIdentityDigitalCredentials',
     'WebIdentityDigitalCredentialsCreation',
-    // The engine asks for an account or a payment in ordinary tabs alone. Without these, sites open a window or show a form instead.
+    // The engine shows account and payment prompts only in ordinary tabs. Without these features, sites open a window or show a form
+    // instead.
     'FedCm',
     'WebPayments',
   ];
   return [
-    '--remote-debugging-pipe', // the only way to talk to it, closed to other programs
-    '--no-startup-window', // windows open when we say so, and it lives on without any
+    '--remote-debugging-pipe', // the only way to control it, closed to other programs
+    '--no-startup-window', // windows open only on request, and it keeps running without any
     `--user-data-dir=${profile}`,
     `--enable-features=${features.join(',')}`,
     `--disable-features=${off.join(',')}`,
@@ -80,21 +81,21 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     '--no-first-run',
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',
-    '--noerrdialogs', // no questions of its own
+    '--noerrdialogs', // no prompts of its own
     '--disable-sync',
     '--disable-domain-reliability',
-    '--disable-pings', // no traffic for accounts and statistics
-    '--gaia-url=http://localhost:1', // else it asks its maker again and again who is signed in to the engine itself
-    '--disable-blink-features=AutomationControlled', // the pipe would make pages take the user for a robot, and refuse to sign them in
+    '--disable-pings', // no account or statistics traffic
+    '--gaia-url=http://localhost:1', // else it keeps asking its vendor who is signed in to the engine itself
+    '--disable-blink-features=AutomationControlled', // because of the pipe, pages would take the user for a bot and refuse sign-in
     '--enable-gpu-rasterization',
-    '--allow-pre-commit-input', // else a new document swallows keys until it is painted, for half a second, the browser's shortcuts too
-    // The engine's windows are seen before the page in them. Pages are told of the theme one by one.
+    '--allow-pre-commit-input', // else a new document swallows keys, even the browser's shortcuts, for half a second until it is painted
+    // The engine's windows appear before their page does. Pages are told the theme individually.
     ...(lastTheme(profile) === 'dark' ? ['--force-dark-mode'] : []),
-    // Runs that nobody watches fetch nothing either; for people it brings lists of bad certificates and translation models.
+    // Unattended runs download nothing either; for users, this fetches lists of bad certificates and translation models.
     ...(headless
       ? [
           '--headless=new',
-          '--screen-info={1920x1080}', // else no window would fit on the imagined screen
+          '--screen-info={1920x1080}', // else no window would fit on the virtual screen
           '--disable-background-networking',
           '--disable-component-update',
         ]
@@ -104,13 +105,13 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
   ];
 }
 
-/** What any engine needs to run here at all. */
+/** What any engine needs to run on this machine at all. */
 export const switchesForMachine = (): string[] => [
-  ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []), // as in containers, where the engine would crash
-  ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []), // root cannot have the sandbox; the second hides the warning bar
+  ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []), // in containers, where the engine would crash
+  ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []), // root can't use the sandbox; the second switch hides the warning bar
 ];
 
-/** The engine starts before anybody has asked the desktop for its theme, so the last one counts. */
+/** The engine starts before the desktop's theme is known, so it uses the last one. */
 export function rememberTheme(profile: string, theme: string): void {
   if (lastTheme(profile) === theme) return;
   try {
@@ -133,7 +134,7 @@ export function programFor({ program = findProgram() }: { program?: string | und
   return program;
 }
 
-/** The system's wrapper script costs 30 ms and adds switches of its own, so the program behind it is preferred. */
+/** The system's wrapper script costs 30 ms and adds its own switches, so we prefer the program behind it. */
 function findProgram(): string {
   const places = [
     '/usr/lib/chromium/chromium',

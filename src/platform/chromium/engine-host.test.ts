@@ -22,7 +22,7 @@ afterEach(() => {
   for (const path of folders.splice(0)) rmSync(path, { recursive: true, force: true });
 });
 
-test('an engine that dies is started again: its windows come back with their numbers and places, and those asked for meanwhile open', async () => {
+test('a crashed engine restarts and restores its windows with their IDs and positions', async () => {
   const platform = await startTestPlatform();
   try {
     const told: string[] = [];
@@ -51,7 +51,7 @@ test('an engine that dies is started again: its windows come back with their num
   }
 }, 90_000);
 
-test('a sign-in window alone survives the end of the engine too, and shows its page again', async () => {
+test('a lone sign-in window also survives an engine crash and reloads its page', async () => {
   const site = await serveSite({ '/sign-in': '<title>Sign in</title>' });
   const platform = await startTestPlatform();
   try {
@@ -94,7 +94,7 @@ test.each([
       }),
   ],
 ])(
-  '%s is loaded again when the engine has forgotten what it was told, even to tell us of the page',
+  '%s is reloaded if the engine lost its setup, even before it reported the page',
   async (_, commands, open) => {
     const platform = await startTestPlatform();
     const originalSend = Connection.prototype.send;
@@ -121,10 +121,10 @@ test.each([
 test.each([
   ['a folder', null],
   ['damaged', 'isolated-app://damaged'],
-  ['of an app that the engine does not have', `isolated-app://${'a'.repeat(56)}`],
-  ['the same, for who has yet to sign in', `isolated-app://${'a'.repeat(56)}`, true],
+  ['about an app that the engine does not have', `isolated-app://${'a'.repeat(56)}`],
+  ['the same, while signed out', `isolated-app://${'a'.repeat(56)}`, true],
 ])(
-  'a note about the installed page that is %s stops no start',
+  'the browser starts even if the note about its installed page is %s',
   async (_, note, isSignedOut = false) => {
     const userData = folder();
     const place = originNote(join(userData, 'engine'));
@@ -145,7 +145,7 @@ test.each([
   90_000,
 );
 
-test('no engine is left when the main process is killed', async () => {
+test('killing the main process also ends the engine', async () => {
   const profile = folder();
   const child = spawn(process.execPath, [
     '--input-type=module',
@@ -173,15 +173,15 @@ test.each([
     /in use by another running browser/,
   ],
   [
-    'a program that ends at once, not the lock of a crash whose number is that of another program by now,',
+    'a program that exits at once, and not the stale lock with a reused process ID,',
     (profile: string) => symlinkSync(`${hostname()}-${process.ppid}`, join(profile, 'SingletonLock')),
     { version: '' },
-    /ended right after its start/,
+    /exited right after starting/,
   ],
   ['an old version', () => {}, { version: '120.0.1.2' }, /Chromium 120\.0\.1\.2 is too old/],
-  ['a program that ends at once', () => {}, { version: '' }, /ended right after its start/],
+  ['a program that exits at once', () => {}, { version: '' }, /exited right after starting/],
 ])(
-  '%s is refused in one sentence',
+  '%s is reported in one sentence',
   async (_name, prepare, { version }: { version?: string }, message) => {
     const profile = folder();
     prepare(profile);

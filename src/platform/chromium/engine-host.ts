@@ -15,21 +15,24 @@ import type { Launch, Launcher } from './windows.ts';
 
 const CALM_MS = 60_000;
 const MOST_DEATHS = 3;
-/** However busy the machine is, the engine has a window's page long before this. After that time it has lost the window. */
+/** Even on a busy machine, the engine has a window's page long before this. After that, the window is considered lost. */
 const LAUNCH_MS = 20_000;
 const MOST_LAUNCHES = 3;
-/** For a window that a page is to open: a page that hangs opens nothing, and the question may be what to do about that very page. */
+/**
+ * For a window that a page has to open. Kept short because a page that hangs opens nothing, and the window may be the dialog about that
+ * very page.
+ */
 const OPENER_MS = 2000;
 
-/** `opener`: the page that opens the window; such a window comes without its address. */
+/** `opener`: the page that opens the window; such a window starts without its address. */
 type Claim = PromiseWithResolvers<Fields> & { url: string; opener: string };
 
 export type EngineEvents = {
   died: [{ reason: string }];
   restarted: [];
-  /** The engine cannot be kept running: only quitting is left. */
+  /** The engine can't be kept running; all we can do is quit. */
   lost: [{ reason: string }];
-  /** A page that is no window of ours, paused before its first script. */
+  /** A page that is not one of our windows, paused before its first script. */
   attached: [connection: Connection, params: Fields];
   detached: [targetId: string];
   download: [method: string, params: Fields];
@@ -39,24 +42,24 @@ export class EngineHost extends Emitter<EngineEvents> {
   /** The origin of the installed chrome page, for example "isolated-app://abc…". */
   origin = '';
   readonly #options: HeadStart['options'];
-  /** What was begun for the first engine, which was started before this part of our code. */
+  /** What was started for the first engine before this part of our code was loaded. */
   #ahead: HeadStart | null;
-  /** The page of the window that the first engine was told to open at once; null when that failed. */
+  /** The page of the window that the first engine opened right away; null if that failed. */
   #firstPage: Promise<Fields | null> | null = null;
   #engine: Engine | null = null;
   #stopping = false;
   #deaths: number[] = [];
-  /** Settles when an engine that ended has a successor, or will have none. */
+  /** Resolves when an engine that ended has been replaced, or will not be. */
   #restart: Promise<void> = Promise.resolve();
-  /** The last engine that has opened a window: it has read its apps, and has the chrome page where we look for it. */
+  /** The last engine that opened a window: it has loaded its apps, and the chrome page is where we expect it. */
   #opened: Engine | null = null;
   #hasLookedAgain = false;
-  /** Waits for the page of the window that is being opened. */
+  /** Waits for the page of the window being opened. */
   #claim: Claim | null = null;
   #queue: Promise<unknown> = Promise.resolve();
-  /** Pages that we have asked for, until the engine hands them over. */
+  /** Pages that we have requested, until the engine delivers them. */
   readonly #own = new Set<string>();
-  /** Set while the engine has yet to say which page is the one that we asked for. All pages that come meanwhile wait. */
+  /** Set while the engine has yet to say which page is the one we requested. All pages that arrive meanwhile wait. */
   #asked = 0;
   readonly #unclear: Fields[] = [];
 
@@ -100,11 +103,10 @@ export class EngineHost extends Emitter<EngineEvents> {
   }
 
   /**
-   * Makes a page without a window. Before its first window the engine refuses to; a blank window off the screen is enough, and closes at
-   * once.
+   * Creates a page without a window. The engine refuses to before its first window; a blank one off screen is enough and closes at once.
    */
   createHidden = async (): Promise<string> => {
-    await this.#queue; // a window that is on its way saves the blank one
+    await this.#queue; // a window being opened makes the blank one unnecessary
     const early = await this.#create({ hidden: true }).catch(() => null);
     if (early) return early;
     const opener = await this.#create(OFF_SCREEN);
@@ -128,10 +130,7 @@ export class EngineHost extends Emitter<EngineEvents> {
     }
   }
 
-  /**
-   * The engine does not say which page belongs to which call, so windows open one after another. While it is started again they
-   * wait for it.
-   */
+  /** The engine does not say which page belongs to which call, so windows open one at a time. During a restart they wait for the engine. */
   launch: Launcher = (launch) => {
     const opened = this.#queue.then(() => this.#open(launch));
     this.#queue = opened.catch(() => {});
@@ -155,7 +154,7 @@ export class EngineHost extends Emitter<EngineEvents> {
         if (this.#stopping) throw error;
         if (error instanceof EngineGone) await engine?.ended;
         else if (error instanceof ProtocolError && !this.#opened && !this.#hasLookedAgain) {
-          // What we remember of the installed page is wrong, or the engine has lost it. A new start without the note finds out.
+          // Our note about the installed page is wrong, or the engine has lost the page. Restarting without the note finds out.
           this.#hasLookedAgain = true;
           rmSync(originNote(this.#options.profile), { force: true });
           await engine?.stop();
@@ -180,21 +179,21 @@ export class EngineHost extends Emitter<EngineEvents> {
     return this.#pageFor(path, launchApp(connection, this.origin, path));
   }
 
-  /** What the engine opens as an app takes the keyboard, and is in front for a moment even where it is put away at once. */
+  /** Windows that the engine opens as an app take the focus and are briefly in front, even if minimized at once. */
   #ownWindow(connection: Connection, path: string, hidden?: Partial<Rect>): Promise<Fields> {
     const { x, y, ...size } = hidden ?? {};
     const manner = hidden ? ({ windowState: 'minimized', background: true } as const) : { focus: false };
     const place = x === undefined ? {} : { left: x, top: y };
     const url = `${this.origin}/${path}`;
     const open = async () => {
-      // Refused where the engine does not have the app, and answered once it has read its apps.
+      // Rejected if the engine does not have the app; answered once its apps are loaded.
       if (this.#opened !== this.#engine) await connection.send('PWA.getOsAppState', { manifestId: `${this.origin}/` });
       await connection.send('Target.createTarget', { url, newWindow: true, ...manner, ...size, ...place });
     };
     return this.#pageFor(path, open());
   }
 
-  /** Waits for the page of a window, but not for ever: one that never shows must not keep all others waiting. */
+  /** Waits for the page of a window, with a timeout: one that never appears must not block all others. */
   #pageFor(path: string, asked: Promise<void>, { opener = '', patience = LAUNCH_MS } = {}): Promise<Fields> {
     const claim = { url: `${this.origin}/${path}`, opener, ...Promise.withResolvers<Fields>() };
     this.#claim = claim;
@@ -231,7 +230,7 @@ export class EngineHost extends Emitter<EngineEvents> {
     if (this.#stopping || this.#engine !== engine) return;
     this.#engine = null;
     const restart = Promise.withResolvers<void>();
-    restart.promise.catch(() => {}); // nobody may be waiting
+    restart.promise.catch(() => {}); // it may be unhandled
     this.#restart = restart.promise;
     this.#claim?.reject(new EngineGone('The engine ended.'));
     this.emit('died', { reason });
@@ -253,7 +252,7 @@ export class EngineHost extends Emitter<EngineEvents> {
 const isFor = ({ url, opener }: Claim, { type, openerId, ...found }: Fields): boolean =>
   opener ? openerId === opener && (type === 'page' || type === 'app') : found.url === url;
 
-/** The engine was asked for a window and shows none. */
+/** The engine was asked for a window but opened none. */
 class NoWindow extends Error {
   override name = 'NoWindow';
   override message = 'The engine does not open the window.';

@@ -20,18 +20,21 @@ import { isDeepStrictEqual } from 'node:util';
 import { WINDOW_COLOR } from '../../shared/window-color.ts';
 import { EngineError } from '../errors.ts';
 
-/** An engine that is asked to end writes what it still holds back, which takes a busy machine seconds; one that hangs is killed then. */
+/**
+ * When asked to exit, the engine writes pending data, which takes seconds on a busy machine. After this time it is considered hung and
+ * killed.
+ */
 export const LEAVING_MS = 8000;
-/** A folder where the engine finds its desktop's settings, and tools that do nothing. */
+/** A folder with the desktop settings for the engine, and tools that do nothing. */
 export const DESKTOP_FOLDER = 'desktop-config';
 export const NO_TOOLS_FOLDER = 'no-tools';
 
-/** What has to be done before the engine may start: nothing, where it has run before and left all as it was. */
+/** The steps needed before the engine may start; empty if it has run before and nothing has changed. */
 export function preparations(profile: string): (() => void)[] {
   return [...preferences(profile), ...placesForAddresses(profile)];
 }
 
-/** Settings of the engine that no switch offers. It keeps them in a file that it reads at its start. */
+/** Engine settings that have no switch. The engine reads them from a file at startup. */
 function preferences(profile: string): (() => void)[] {
   const file = join(profile, 'Default/Preferences');
   let known: Record<string, unknown> = {};
@@ -44,23 +47,23 @@ function preferences(profile: string): (() => void)[] {
     ...known,
     enable_do_not_track: true, // every request says "DNT: 1"
     credentials_enable_service: false, // passwords are ours
-    incognito: { mode_availability: 1 }, // so are private windows
-    // Otherwise the engine asks its maker's server at each certificate that it refuses, and its page with the reason waits for the answer.
+    incognito: { mode_availability: 1 }, // we handle private windows too
+    // Otherwise the engine asks its vendor's server about each certificate that it rejects, and its error page waits for the answer.
     alternate_error_pages: { enabled: false },
     extensions: inside(known.extensions, { theme: inside((known.extensions as Known)?.theme, { system_theme: 1 }) }),
-    // Stricter settings hide the machine from itself, and a shared screen comes from the window next door. Pages that may not
-    // use the camera get made-up names in place of local addresses all the same.
+    // With stricter settings, two windows on this machine could not connect to each other, as screen sharing does. Pages without camera
+    // access still get made-up names instead of local addresses.
     webrtc: { ip_handling_policy: 'default' },
-    // Some systems' engines refuse cookies to frames of other sites, and embedded pages cannot ask for them: signing in through
-    // such a frame would fail without a word.
+    // Engines on some systems refuse cookies to frames of other sites, and embedded pages can't request them, so signing in through such a
+    // frame would fail silently.
     profile: { ...(known.profile as object), cookie_controls_mode: 0 },
   };
-  if (isDeepStrictEqual(wanted, known)) return []; // a start on a full disk needs no room for it
+  if (isDeepStrictEqual(wanted, known)) return []; // so starting on a full disk needs no space for it
   return [
     () => {
       mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
       writeFileSync(`${file}.new`, JSON.stringify(wanted), { mode: 0o600 });
-      renameSync(`${file}.new`, file); // all that the engine remembers is in it: never half written
+      renameSync(`${file}.new`, file); // holds all the engine remembers, so never leave it half-written
     },
   ];
 }
@@ -69,15 +72,15 @@ type Known = Record<string, unknown> | undefined;
 const inside = (known: unknown, wanted: object) => ({ ...(known as object), ...wanted });
 
 /**
- * The engine keeps the icons of visited pages and all downloads with their addresses in its profile, those of private windows
- * too. We have our own lists, so it finds a folder where it wants to put each file.
+ * The engine's profile stores the icons of visited pages and all downloads with their addresses, even from private windows. We have our own
+ * lists, so we put a folder in place of each file.
  */
 function placesForAddresses(profile: string): (() => void)[] {
   return ['Favicons', 'History']
     .map((name) => join(profile, 'Default', name))
     .filter((place) => !lstatSync(place, { throwIfNoEntry: false })?.isDirectory())
     .map((place) => () => {
-      // The last of these holds what the others have had. Without it no download would begin, so the engine may make it anew.
+      // The last of these contains everything the others did. No download would start without it, so the engine may create it again.
       for (const old of [place, `${place}-journal`, join(profile, 'Default/shared_proto_db')])
         rmSync(old, { recursive: true, force: true });
       mkdirSync(join(place, 'not used'), { recursive: true });
@@ -85,8 +88,8 @@ function placesForAddresses(profile: string): (() => void)[] {
 }
 
 /**
- * The engine floats its own window buttons over the page unless the desktop's button layout is empty. Only the engine is told that it is,
- * through a configuration folder whose other entries are links to the user's.
+ * The engine floats its own window buttons over the page unless the desktop's button layout is empty. We make it look empty to the engine
+ * alone, through a configuration folder whose other entries are links to the user's.
  */
 export function linkDesktop(profile: string, theme: string): void {
   if (process.platform !== 'linux') return;
@@ -101,13 +104,14 @@ export function linkDesktop(profile: string, theme: string): void {
     if (!statSync(file, { throwIfNoEntry: false })?.size) writeFileSync(file, '[Settings]\ngtk-decoration-layout=:\n');
     colorWindows(join(own, toolkit, 'gtk.css'), theme);
   }
-  // With these the engine would enter the chrome page in the desktop's menu as an app of its own, which also takes seconds.
+  // With these tools, the engine would add the chrome page to the desktop's menu as a separate app, which also takes seconds.
   withoutTools(join(profile, NO_TOOLS_FOLDER), ['xdg-desktop-menu', 'xdg-icon-resource']);
 }
 
 /**
- * A new window has the colour of the desktop's toolkit until its page is drawn. In the first start that is the desktop's own. Tips, also those
- * of pages, and what is selected in a file chooser keep theirs: their letters are white. The desktop itself may be dark where we are light.
+ * A new window has the color of the desktop's toolkit until its page is drawn; on the first start, that is the desktop's own color.
+ * Tooltips, including those of pages, and the selection in a file chooser keep their colors because their text is white. The desktop itself
+ * may be dark while we are light.
  */
 function colorWindows(file: string, theme: string): void {
   if (theme !== 'light' && theme !== 'dark') return;
@@ -119,7 +123,7 @@ function colorWindows(file: string, theme: string): void {
   renameSync(`${file}.new`, file); // it may be a link to the user's own file
 }
 
-/** An engine that finds this folder first calls programs that do nothing. */
+/** If this folder comes first in the engine's path, it calls programs that do nothing. */
 export function withoutTools(folder: string, names: string[]): void {
   mkdirSync(folder, { recursive: true });
   for (const name of names) {
@@ -136,8 +140,8 @@ function linkEntries(from: string, to: string, except: string[]): void {
 }
 
 /**
- * A second engine on one profile would hand its work to the first and leave, so the lock is looked at before. The engine of a
- * main process that was killed needs a moment to notice and to end.
+ * A second engine on the same profile would hand its work to the first and exit, so we check the lock first. If its main process was
+ * killed, an engine needs a moment to notice and exit.
  */
 export async function waitForProfile(profile: string): Promise<void> {
   const until = Date.now() + LEAVING_MS;
@@ -150,8 +154,8 @@ export async function waitForProfile(profile: string): Promise<void> {
 }
 
 /**
- * An engine that was killed leaves its lock, and a folder with a socket among the system's temporary files; a link in the profile leads there.
- * The next engine would take whoever has the number in the lock by then for a hanging one, and end that.
+ * A killed engine leaves behind its lock and a folder with a socket among the system's temporary files, which a link in the profile points
+ * to. The next engine would take whichever process now has the pid in the lock for a hung engine, and kill it.
  */
 export function clearRemains(profile: string): void {
   if (holderOf(profile) !== null) return;
@@ -165,17 +169,20 @@ export function clearRemains(profile: string): void {
   }
 }
 
-/** The engine that uses the profile, or null. It runs on this machine, whose main process has locked the folder around the profile. */
+/**
+ * The pid of the engine that uses the profile, or null. It runs on this machine, because our main process has locked the folder around the
+ * profile.
+ */
 function holderOf(profile: string): number | null {
   try {
-    const [, pid] = /-(\d+)$/.exec(readlinkSync(join(profile, 'SingletonLock'))) ?? []; // after the name of the machine
+    const [, pid] = /-(\d+)$/.exec(readlinkSync(join(profile, 'SingletonLock'))) ?? []; // after the host name
     return isEngineOf(profile, Number(pid)) ? Number(pid) : null;
   } catch {
     return null;
   }
 }
 
-/** After a crash, and above all after a restart of the system, the number in the lock may be that of any program, or of a thread of one. */
+/** After a crash, and especially after a reboot, the pid in the lock may belong to any program, or to one of its threads. */
 function isEngineOf(profile: string, pid: number): boolean {
   if (process.platform !== 'linux') return pid > 0 && isRunning(pid);
   return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(`--user-data-dir=${profile}`);

@@ -11,9 +11,9 @@ const LOOK_MS = 10;
 export class EngineWindow extends Emitter<WindowEvents> implements Window {
   readonly id: number;
   readonly kind: 'shell' | 'small';
-  /** The page that fills the desktop's window. */
+  /** The page that fills the native window. */
   readonly frame: Page;
-  /** The page that the window is about: the same, unless it shows a web page. */
+  /** The page that the window is about: the same one, unless the window shows a web page. */
   contents: Page;
   destroyed = false;
   visible = false;
@@ -25,9 +25,9 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   normalBounds: Rect;
   contentBounds: Rect;
   #place: { connection: Connection; windowId: number } | null = null;
-  /** States and places that were asked for before the engine showed the window. */
+  /** States and positions requested before the engine showed the window. */
   readonly #wanted: Fields[] = [];
-  /** Place and size as they were asked for, whatever became of them. */
+  /** Position and size as requested, whatever the actual ones are. */
   #own: Rect;
 
   constructor(id: number, kind: 'shell' | 'small', bounds: Rect, makePage: (window: Window) => Page) {
@@ -38,20 +38,20 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     this.frame = this.contents = makePage(this);
   }
 
-  /** The engine shows the window. */
+  /** The engine has shown the window. */
   async placed(connection: Connection, targetId: string, wanted: Partial<Rect>): Promise<void> {
     const { windowId, bounds } = await connection.send('Browser.getWindowForTarget', { targetId });
     this.#place = { connection, windowId };
-    // The engine opens a window in the state of the last one, and a question that fills the screen would keep its whole width.
+    // The engine opens a window in the state of the last one, so a dialog could open maximized and keep that width.
     if (this.kind === 'small' && bounds.windowState === 'maximized') await this.#set({ windowState: 'normal' });
-    // Only with a place: the engine would bring out a window that was put away, even for an empty one.
+    // Only if there is a position: even empty bounds would make the engine restore a minimized window.
     if (Object.keys(wanted).length > 0)
       await this.#set({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
     for (const bounds of this.#wanted.splice(0)) await this.#set(bounds);
     await this.refresh();
   }
 
-  /** The state to come back to when the engine opens the window again. */
+  /** Saves the state to restore when the engine opens the window again. */
   remember(): void {
     this.#place = null;
     const state = this.fullscreen ? 'fullscreen' : this.maximized ? 'maximized' : this.minimized ? 'minimized' : '';
@@ -59,7 +59,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     if (state) this.#wanted.push({ windowState: state });
   }
 
-  /** Reads position and state anew, and tells what changed. */
+  /** Rereads position and state, and reports what changed. */
   async refresh(): Promise<void> {
     if (!this.#place) return;
     const { bounds } = await this.#place.connection.send('Browser.getWindowBounds', { windowId: this.#place.windowId });
@@ -111,8 +111,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   }
 
   /**
-   * Gives a window its own size that was opened out of sight while another one fills the screen. The engine has opened it in the same
-   * state, and hears of that from the desktop only once the window is shown.
+   * Restores the size of a window that was opened hidden while another one was maximized. The engine opened it in the same state, and
+   * learns its real state from the desktop only when the window is shown.
    */
   async shrink(place: Partial<Rect> | null): Promise<void> {
     for (const end = performance.now() + SETTLE_MS; performance.now() < end; await delay(LOOK_MS)) {
@@ -121,7 +121,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     }
     await this.#set({ windowState: 'normal' });
     for (let asked: Rect | null = null; asked !== this.#own; ) {
-      asked = this.#own; // its page may ask for another height meanwhile
+      asked = this.#own; // meanwhile its page may ask for another height
       const { x, y, width, height } = { ...asked, ...place };
       await this.#set({ left: x, top: y, width, height });
     }
@@ -158,13 +158,13 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     this.#own = { ...this.#own, ...bounds };
     this.#change({ left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height });
   }
-  /** Closes the window, also while the engine is still opening it. */
+  /** Closes the window, even while the engine is still opening it. */
   close(): void {
     if (this.frame.target) this.frame.close();
     else queueMicrotask(() => this.frame.destroy());
   }
 
-  /** The page is gone, and with it the window. */
+  /** Called when the page, and thus the window, is gone. */
   gone(): void {
     if (this.destroyed) return;
     this.emit('close');

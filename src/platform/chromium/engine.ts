@@ -12,14 +12,14 @@ export type Engine = {
   connection: Connection;
   version: string;
   pid: number;
-  /** Settles when the process has ended, with a short reason. */
+  /** Resolves with a short reason when the process has ended. */
   ended: Promise<string>;
   stop(): Promise<void>;
 };
 
 type Started = (connection: Connection) => void;
 
-/** `started` may already talk to the engine: what is said before it is up waits in the pipe. Called again when a second try is needed. */
+/** `started` may send commands at once: they wait in the pipe until the engine is up. Called again if a second try is needed. */
 export async function startEngine(
   options: EngineOptions,
   started: Started = () => {},
@@ -31,7 +31,7 @@ export async function startEngine(
   }
   const script = startScript(options);
   if (early) {
-    // An early engine that fails is given up without a word: whatever is wrong will be said of the next one.
+    // If an early engine fails, it is dropped silently: the next one will report whatever is wrong.
     const engine =
       script === lastStart(profile) && preparations(profile).length === 0
         ? await greet(early, options, started).catch(() => null)
@@ -74,7 +74,7 @@ async function greet(engine: EngineProcess, options: EngineOptions, started: Sta
   try {
     product = (await greeting).product;
   } catch {
-    throw new EngineError(`Chromium at ${programFor(options)} ended right after its start (${await ended}).`);
+    throw new EngineError(`Chromium at ${programFor(options)} exited right after starting (${await ended}).`);
   }
   const version = product.split('/')[1] ?? '';
   const stop = async () => {

@@ -8,9 +8,9 @@ test.each([
   ["inline; filename*=ISO-8859-1''caf%E9.pdf", 'café.pdf'],
   ['inline; filename*=no-such\'\'x.pdf; filename="kept.pdf"', 'kept.pdf'],
   ['inline; filename="say \\"hi\\"; filename*=utf-8\'\'other.pdf"', 'say "hi"; filename*=utf-8\'\'other.pdf'],
-  [`inline; filename="${Buffer.from('Grüße.pdf').toString('latin1')}"`, 'Grüße.pdf'], // as many servers send it
+  [`inline; filename="${Buffer.from('Grüße.pdf').toString('latin1')}"`, 'Grüße.pdf'], // as sent by many servers
   ['inline; filename="100%.pdf"', '100%.pdf'],
   ['inline', undefined],
-])('%s names %s', (disposition, name) => {
+])('%s gives the name %s', (disposition, name) => {
   expect(fileNameIn(disposition)).toBe(name);
 });

@@ -10,7 +10,7 @@ export function fileNameIn(disposition: string): string | undefined {
   return decoded(encoded, charset) || decoded(name, 'utf-8') || name || undefined;
 }
 
-/** The bytes of a header, some of them written as "%E2", read as text. Null when they are none of that kind. */
+/** Decodes the bytes of a header, some of them percent-encoded, such as "%E2". Null if they can't be decoded. */
 function decoded(text: string, charset: string): string | null {
   const bytes = text.replace(/%([0-9a-f]{2})/gi, (_, byte) => String.fromCharCode(Number.parseInt(byte, 16)));
   try {

@@ -16,7 +16,7 @@ const OFFER_MS = 30_000;
 const offers = new Map<string, Offer>();
 let port: Promise<number> | null = null;
 
-/** The address to take the file from. */
+/** Returns the URL that serves the file. */
 export async function offerFile(headers: OwnAnswer['headers'], file: OwnFile): Promise<string> {
   port ??= start();
   const word = randomBytes(24).toString('base64url');
@@ -32,7 +32,7 @@ function start(): Promise<number> {
   });
 }
 
-/** Films are asked for in parts. */
+/** Videos are requested in ranges. */
 function answer({ url = '', headers: { range } }: IncomingMessage, response: ServerResponse): void {
   const word = url.slice(1);
   const offer = offers.get(word);
@@ -52,5 +52,5 @@ function answer({ url = '', headers: { range } }: IncomingMessage, response: Ser
     'content-length': end - start + 1,
     ...(part && { 'content-range': `bytes ${start}-${end}/${size}` }),
   });
-  pipeline(createReadStream(path, { start, end }), response, () => {}); // the page ends the answer when it does not want the rest
+  pipeline(createReadStream(path, { start, end }), response, () => {}); // the page closes the response when it needs no more
 }

@@ -24,7 +24,7 @@ const TYPES: Record<string, string> = {
 };
 const SHELL = /^#!.*\b(ba|c|da|fi|k|tc|z)?sh\b/;
 
-/** A program is one under any name; a script only where the name does not say that it is to be read. */
+/** Programs are recognized under any name, scripts only if the name has no known type. */
 export function typeOf(name: string, start = ''): string {
   if (start.startsWith('\x7fELF')) return 'application/x-executable';
   if (start.startsWith('MZ') && start.slice(0, 64).includes('\0'))
@@ -33,7 +33,7 @@ export function typeOf(name: string, start = ''): string {
   return !named && SHELL.test(start) ? 'application/x-shellscript' : named;
 }
 
-/** The first bytes of the file as text; empty as long as nothing of the file is there. */
+/** The first bytes of the file as text; empty while the file has none. */
 export function startOf(...places: string[]): string {
   for (const place of places) {
     try {

@@ -14,7 +14,7 @@ const BUTTON = '-internal-media-controls-picture-in-picture-button';
 export function serveFilmMenus(channels: PageChannels, scriptText: ScriptText): void {
   channels.listen(FILM_POINTED_AT, 'guest', ({ contents, frame }, film) => {
     const number = Number(film);
-    void answer(contents as Page, (frame as FrameRecord).id, number, scriptText('film-menu', number)).catch(() => {}); // the page went on
+    void answer(contents as Page, (frame as FrameRecord).id, number, scriptText('film-menu', number)).catch(() => {}); // the page has navigated
   });
 }
 

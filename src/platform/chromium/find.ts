@@ -13,14 +13,14 @@ type Search = {
   found: FoundInFrame[];
   at: Place | null;
   stepped: boolean;
-  /** How many frames have not answered yet. */
+  /** How many frames have yet to answer. */
   awaited: number;
-  /** Steps to the next or last match that were asked for before the matches were known. */
+  /** Steps to the next or previous match that were requested before the matches were known. */
   steps: (1 | -1)[];
   patience: NodeJS.Timeout | undefined;
 };
 
-/** How long a frame has to answer: one that hangs keeps nobody from going on. */
+/** How long a frame may take to answer, so that a hung one does not block the search. */
 const ANSWER_MS = 1000;
 
 const searches = new WeakMap<Page, Search>();
@@ -35,7 +35,7 @@ export function findIn(page: Page, text: string, { forward, findNext }: { forwar
   if (!search) {
     page.on('committed', ({ mainFrame, sameDocument }) => {
       if (!mainFrame || sameDocument) return;
-      start(page, ''); // what was found is gone
+      start(page, ''); // the matches are gone
       page.emit('found', true);
     });
     page.onJoined((tell) => {
@@ -62,9 +62,9 @@ export function hearFound(channels: PageChannels): void {
     if (search?.id !== id) return;
     search.awaited--;
     const { frame, path, count, first } = found;
-    const others = search.found.filter((one) => one.path.join() !== path.join()); // the frame may have its next document
+    const others = search.found.filter((one) => one.path.join() !== path.join()); // the frame may have a new document
     search.found = [...others, found];
-    // Frames may be faster than the page around them, whose matches are those to begin with.
+    // Frames may answer before the page around them, but the first match to show is the page's own.
     if (count > 0 && !search.stepped && (!search.at || path.length === 0)) show(page, search, { frame, index: first });
     if (search.awaited <= 0) page.emit('found', search.found.some(hasMatches));
     goOn(page, search);
@@ -89,7 +89,7 @@ function start(page: Page, text: string): Search {
   return search;
 }
 
-/** Takes the steps that wait, as soon as all frames have answered. The page itself is always waited for. */
+/** Takes the queued steps once all frames have answered. The page itself is always waited for. */
 function goOn(page: Page, search: Search): void {
   clearTimeout(search.patience);
   if (search.steps.length === 0) return;
@@ -108,7 +108,7 @@ function goOn(page: Page, search: Search): void {
   show(page, search, places[(((now + by) % places.length) + places.length) % places.length]!);
 }
 
-/** The matches in the order in which the page is read: a frame's matches come where the frame stands. */
+/** The matches in reading order: a frame's matches come where the frame is in the page. */
 function inOrder(found: FoundInFrame[], path: number[] = []): Place[] {
   const isAt = (one: FoundInFrame, place: number[]) => place.every((step, depth) => one.path[depth] === step);
   const own = found.find((one) => one.path.length === path.length && isAt(one, path));

@@ -22,7 +22,7 @@ const type = (page: Page, text: string) => {
     page.press({ key: { ...letterKey(letter), code: `Key${letter.toUpperCase()}` }, time: sharedTime() });
 };
 
-test('a sign-in window comes up in the middle of the screen, and its first field gets what was typed before the page was there', async () => {
+test('a sign-in window is centered, and its first field gets text typed before the page loaded', async () => {
   const site = await serveSite({ '/sign-in': '<input autofocus><input>' });
   platform.windows.once('opened', (opened) => {
     const { frame } = opened as EngineWindow;
@@ -41,7 +41,7 @@ test('a sign-in window comes up in the middle of the screen, and its first field
   site.close();
 }, 60_000);
 
-/** A window with a field that has the keyboard, and what it hears. */
+/** A window with a focused text field, and what it receives. */
 async function openField(): Promise<Page> {
   const { frame } = platform.openWindow() as EngineWindow;
   await expect.poll(() => frame.run('document.body !== null'), LATE).toBe(true);
@@ -50,11 +50,11 @@ async function openField(): Promise<Page> {
     globalThis.field = document.createElement('input');
     document.body.append(field);
     field.focus();`);
-  await frame.run(DRAWN); // the engine drops what comes before
+  await frame.run(DRAWN); // the engine drops earlier keys
   return frame;
 }
 
-test('keys that come before the frame are pressed once more when it is there, and later ones after them', async () => {
+test('keys pressed before the frame loads are replayed once it is ready, before any later ones', async () => {
   const frame = await openField();
   type(frame, 'ab');
   await expect.poll(() => frame.run('heard'), LATE).toEqual({ keydown: '', keyup: 'ab' });
@@ -68,7 +68,7 @@ test('keys that come before the frame are pressed once more when it is there, an
   expect(await frame.run('[heard.keydown, field.value]')).toEqual(['abcdefghijkl', 'abcdefghijkl']);
 }, 60_000);
 
-test('an early shortcut that a visited page gets when it is pressed once more is not taken for a letter typed next', async () => {
+test('an early shortcut replayed to a visited page is not mistaken for a letter typed afterwards', async () => {
   const frame = await openField();
   const shortcut = { ...letterKey('l'), code: 'KeyL', modifiers: 2, text: undefined };
   frame.press({ key: shortcut, time: sharedTime() });

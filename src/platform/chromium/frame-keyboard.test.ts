@@ -28,7 +28,7 @@ type Given = ReturnType<typeof setUp>;
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a frame gets the keyboard back though the engine takes it through the top document, late, and also on the way out', () => {
+test('an iframe regains focus even if the engine first focuses the top document', () => {
   const { told, page, other, keyboard } = setUp();
   vi.advanceTimersByTime(10_000);
   keyboard.leaves(page);
@@ -42,9 +42,9 @@ test('a frame gets the keyboard back though the engine takes it through the top 
 });
 
 test.each([
-  ['the window gives it to the page once more', ({ keyboard, other }: Given) => keyboard.leftWindow(other)],
-  ["another site's frame arrives there", ({ page }: Given) => void (page.frameSwappedAt = performance.now())],
-])('a frame in which somebody has just pressed keeps the keyboard though %s', (_what, happen) => {
+  ['the window focuses the page again', ({ keyboard, other }: Given) => keyboard.leftWindow(other)],
+  ['a cross-site iframe loads', ({ page }: Given) => void (page.frameSwappedAt = performance.now())],
+])('an iframe that was just clicked keeps focus even if %s', (_what, happen) => {
   const given = setUp();
   const { told, page, keyboard } = given;
   happen(given);
@@ -61,14 +61,14 @@ test.each([
   expect(told, 'who goes to the top document then means it').toHaveLength(1);
 });
 
-test('what is typed before the frame has the keyboard again is given to it; who goes to the top document then stays there', () => {
+test('text typed before an iframe regains focus is passed on to it', () => {
   const { told, page, other, keyboard } = setUp();
   keyboard.came(other, top);
   keyboard.came(page, top);
   keyboard.strayed(page, key('a'));
   expect(told.splice(0)).toEqual(['quib:focus-again editor']);
   keyboard.came(page, editor);
-  keyboard.strayed(page, key('b')); // pressed before, but told by another process
+  keyboard.strayed(page, key('b')); // pressed earlier, but reported by another process
   expect(told.splice(0)).toEqual(['a', 'b']);
   keyboard.came(page, top);
   keyboard.strayed(page, key('c'));
@@ -77,7 +77,7 @@ test('what is typed before the frame has the keyboard again is given to it; who 
   expect(told).toEqual([]);
 });
 
-test('what is typed in a page whose frame does not take the keyboard is not kept for it', () => {
+test('text typed in a page whose iframe never takes focus is not kept for it', () => {
   const { told, page, other, keyboard } = setUp();
   keyboard.came(other, top);
   keyboard.came(page, top);

@@ -5,21 +5,21 @@ import type { Page } from './page.ts';
 type Frame = Pick<FrameRecord, 'id' | 'top'>;
 type KeyPage = Pick<Page, 'sendTo' | 'press' | 'frameSwappedAt'>;
 
-/** From a page's return until the engine has moved the keyboard to its top document. On a busy machine that takes long. */
+/** How long after the page's return the engine may take to move the focus to its top document. On a busy machine that takes a while. */
 const RETURN_MS = 2000;
 
 /**
- * Remembers in which frame of a page somebody types. When the page gets the keyboard back, the engine gives it to that frame and then to
- * the top document, and sometimes it does the latter while the page is being left, or when another site's frame arrives in it (Chromium
- * 156). So an editor in a frame would lose it with each change of tabs.
+ * Remembers which frame of a page the user types in. When the page regains the focus, the engine gives it to that frame and then to the top
+ * document. Sometimes it does the latter while the page is being left, or when a cross-site frame arrives in it (Chromium 156). An editor
+ * in a frame would thus lose the focus with each tab switch.
  */
 export class FrameKeyboard {
   readonly #frames = new WeakMap<KeyPage, string>();
   #last: KeyPage | null = null;
   #backAt = -RETURN_MS;
-  /** The user's last press leads away from the page: whatever moves the keyboard within it now, they do not. */
+  /** Set if the user's last click or key press leads away from the page: focus changes within it are then not the user's doing. */
   #isLeaving = false;
-  /** The frame that was told to take the keyboard again, and what was typed before it had done so. */
+  /** The frame that was told to take the focus again, and the keys pressed before it had done so. */
   #owed: { page: KeyPage; frame: string; since: number; keys: TimedKey[]; isThere: boolean } | null = null;
 
   came(page: KeyPage, { id, top }: Frame): void {
@@ -35,7 +35,7 @@ export class FrameKeyboard {
       if (this.#isLeaving) return;
       if (now - Math.max(this.#backAt, page.frameSwappedAt) < RETURN_MS) {
         page.frameSwappedAt = -RETURN_MS;
-        this.#backAt = -RETURN_MS; // it does so once, and who goes there next means it
+        this.#backAt = -RETURN_MS; // the engine does it once, so a second time it is the user
         this.#owed = { page, frame: before, since: now, keys: [], isThere: false };
         return page.sendTo(before, 'quib:focus-again');
       }
@@ -50,20 +50,20 @@ export class FrameKeyboard {
   }
 
   /**
-   * The keyboard has left the window's own page. The frame there gives it to a visited page more than once, since the engine may be late,
-   * and so takes it away for a moment of which we hear nothing else.
+   * The focus has left the window's own page. The frame there may focus a visited page more than once, since the engine may be late, and
+   * each time takes the focus away for a moment that nothing else tells us about.
    */
   leftWindow(frame: KeyPage): void {
     if (frame !== this.#last) this.#backAt = performance.now();
   }
 
-  /** The Tab key may lead out of the frame, and who presses it means that. */
+  /** The Tab key may lead out of the frame, and then the user means it. */
   tabbed(page: KeyPage): void {
     this.#backAt = -RETURN_MS;
     page.frameSwappedAt = -RETURN_MS;
   }
 
-  /** The user has pressed in a page. We hear of the press before the focus that it brings. */
+  /** The user clicked in a page. The click is reported before the focus change that it causes. */
   pressed(page: KeyPage, { id }: Frame): void {
     this.#isLeaving = page !== this.#last;
     this.#backAt = -RETURN_MS;
@@ -71,19 +71,19 @@ export class FrameKeyboard {
     this.#frames.set(page, id);
   }
 
-  /** The user has pressed a shortcut after which they mean another place than this page. */
+  /** The user pressed a shortcut that leads away from this page. */
   leaves(page: KeyPage): void {
     if (page === this.#last) this.#isLeaving = true;
   }
 
-  /** A key came to a top document that has no field for it. It is the frame's if that was about to get the keyboard. */
+  /** A key reached a top document that has no field for it. It belongs to the frame if that was about to get the focus. */
   strayed(page: KeyPage, key: TimedKey): void {
     const owed = this.#owedIn(page);
     if (owed?.isThere) page.press(key);
     else owed?.keys.push(key);
   }
 
-  /** A frame that does not take the keyboard may be gone, and nothing is kept for it. */
+  /** A frame that does not take the focus may be gone, so nothing is kept for it after a while. */
   #owedIn(page: KeyPage) {
     if (this.#owed && performance.now() - this.#owed.since > RETURN_MS) this.#owed = null;
     return this.#owed?.page === page ? this.#owed : null;

@@ -4,7 +4,7 @@ import { BINDING } from '../../shared/host-wire.ts';
 import type { Connection } from './connection.ts';
 import { Frames } from './frames.ts';
 
-test('a frame that another process has taken over is heard, also when the news of its old place comes last', async () => {
+test('an iframe that moved to another process is still heard', async () => {
   const receive = vi.fn();
   const connection = { send: async () => ({ executionContextId: 7 }) } as unknown as Connection;
   const frames = new Frames(
@@ -23,7 +23,7 @@ test('a frame that another process has taken over is heard, also when the news o
   expect(receive).toHaveBeenCalledOnce();
 });
 
-test('a document that has begun before the engine knew of our script gets it late', async () => {
+test('a document that started before our script was registered gets the script late', async () => {
   const world = createContext({});
   const send = async (method: string, { expression }: { expression?: string }) => {
     if (method !== 'Runtime.evaluate') return { executionContextId: 7 };

@@ -27,7 +27,7 @@ export type Receive = (
   speaker: Speaker,
   reply: (ok: boolean, value: unknown, code?: string) => void,
 ) => void;
-/** Sends to one document. */
+/** Sends a message to one document. */
 export type Tell = (channel: string, ...args: unknown[]) => void;
 /** `apart` names a world that is not ours. */
 type World = {
@@ -36,19 +36,19 @@ type World = {
   frameId: string;
   frame: FrameRecord;
   apart: string | null;
-  /** Aborted when its document is gone. */
+  /** Aborts when its document is gone. */
   left: AbortController;
-  /** The way to a document that may have much to hear. */
+  /** The connection to a document that may receive a lot of data. */
   road?: Road;
 };
 
-/** More than a page that loads can collect; one that never connects must not fill the memory. */
+/** More than a loading page can collect; limited so that a page that never connects can't fill the memory. */
 const EARLY_LIMIT = 1000;
 const MOST_TRIES = 6;
 const ROOM_FOR_PLEA = 1000;
-/** The policy of worlds apart. The page's own is not made for code that the page does not know. */
+/** The policy of separate worlds (see `ApartWorld`). The page's own is not made for code that the page does not know. */
 const APART_POLICY = "script-src 'self'; object-src 'self'";
-/** The policy of our own world: our scripts open sockets to us, whatever the page itself may do. */
+/** The policy of our own world: our scripts may open sockets to us, whatever the page itself allows. */
 const LANE_POLICY = 'connect-src *';
 
 export class Frames {
@@ -59,17 +59,17 @@ export class Frames {
   readonly #roads: Roads | null;
   readonly #script: string;
   readonly #worlds = new Map<string, World>();
-  /** The newest document of each frame that is not connected yet. */
+  /** The newest document of each frame, until it is connected. */
   readonly #newest = new Map<string, FrameRecord>();
-  /** What worlds have said before we know whose they are. */
+  /** Messages from worlds that we can't assign to a document yet. */
   #unplaced: { sessionId: string; params: Fields }[] = [];
-  /** All frames below the main one, those without a document of their own as well, and the session that has each. */
+  /** All frames below the main one, including those without a document of their own, and the session of each. */
   readonly #below = new Map<string, string>();
   #early: { message: HostMessage; settle: (isHeard: boolean | Promise<boolean>) => void }[] = [];
 
   /**
-   * `joined` hears of each document that can be talked to from now on. `worldsAt` names the worlds apart of a document. `script` is what
-   * every document should have in our world.
+   * `joined` is called for each document that can now receive messages. `worldsAt` returns the names of a document's separate worlds.
+   * `script` is what every document should have in our world.
    */
   constructor(
     connection: Connection,
@@ -87,7 +87,7 @@ export class Frames {
     this.#joined = joined;
   }
 
-  /** A new document is in the frame. Those of the old one, and all frames below a new main document, are gone. */
+  /** The frame has a new document. The old one is gone, and below a new main document so are all frames. */
   async committed(sessionId: string, frame: Fields, top: boolean, script = ''): Promise<void> {
     if (top) this.#below.clear();
     else this.#below.set(frame.id, sessionId);
@@ -103,7 +103,7 @@ export class Frames {
     const place = `${sessionId} ${frame.id}`;
     this.#newest.set(place, record);
     let contextId: number | null = null;
-    // The engine may refuse while one process takes the page over from another. If we gave up then, the document would never hear from us.
+    // The engine may refuse while the page moves from one process to another. If we gave up then, the document would never hear from us.
     for (
       let tries = 1;
       contextId === null && (top || tries <= MOST_TRIES) && this.#newest.get(place) === record;
@@ -111,15 +111,15 @@ export class Frames {
     ) {
       if (tries > 1) await delay(25 * Math.min(tries, MOST_TRIES));
       const answer = send('Page.createIsolatedWorld', { frameId: frame.id, worldName: HOST_WORLD });
-      // Not only once we know the world: a page that goes on with its first script hears nothing from us until the next address has
-      // answered, and the user could not even stop it by a key.
+      // Sent without waiting for the world: otherwise a page that navigates in its first script hears nothing from us until the next
+      // address has responded, and the user could not even stop it with a key.
       void send('Runtime.addBinding', { name: BINDING, executionContextName: HOST_WORLD });
       contextId = await answer.then(
         ({ executionContextId }) => executionContextId,
         () => null,
-      ); // or the frame left meanwhile
+      ); // or the frame is gone
     }
-    if (this.#newest.get(place) !== record) return; // a busy page got its next document meanwhile, and this world may belong to that one
+    if (this.#newest.get(place) !== record) return; // a busy page has a new document by now, and this world may belong to that one
     this.#newest.delete(place);
     if (contextId === null) return;
     const left = new AbortController();
@@ -140,12 +140,13 @@ export class Frames {
     const connect = (first: string) =>
       send('Runtime.evaluate', { contextId, expression: `${first}\nquibConnect();${roads?.script ?? ''}` });
     const connected = connect(script);
-    // On a busy machine a new page may begin before the engine knows of our script. Nobody would hear its keys, or keep what is written there.
+    // On a busy machine, a new page may start before the engine knows our script. Its keys would go unheard, and text written there would
+    // not be kept.
     if (world.apart === null && this.#script)
       connected
         .then(({ exceptionDetails }) => exceptionDetails && connect(`globalThis.quibConnect || ${this.#script};`))
         .catch(() => {}); // the document is gone
-    for (const said of this.#unplaced.splice(0)) this.called(said.sessionId, said.params); // what is of others waits on
+    for (const said of this.#unplaced.splice(0)) this.called(said.sessionId, said.params); // other worlds' messages stay queued
   }
 
   #roadTo(world: World, { lanes, script }: Roads): Road {
@@ -156,7 +157,7 @@ export class Frames {
       gone: left.signal,
       narrow: (text) => this.#hand(world, text),
       async widen(address) {
-        // Our world is there already, and takes the policy over.
+        // Our world already exists and adopts the policy.
         await send('Page.createIsolatedWorld', {
           frameId,
           worldName: HOST_WORLD,
@@ -182,7 +183,7 @@ export class Frames {
     this.#connect({ ...beside, contextId, apart: name });
   }
 
-  /** The page is gone: nothing more is tried. */
+  /** The page is gone: stops all retries. */
   end(): void {
     this.#newest.clear();
     this.#drop(() => true);
@@ -200,24 +201,24 @@ export class Frames {
     return this.#below.has(frameId);
   }
 
-  /** The session of the process that draws the frame. One that asks something in its first script may be unknown for a moment. */
+  /** The session of the process that renders the frame. A frame that sends a request in its first script may be unknown for a moment. */
   async sessionOf(frameId: string): Promise<string | undefined> {
     for (let tries = 0; tries < MOST_TRIES && !this.#below.has(frameId); tries++) await delay(25);
     return this.#below.get(frameId);
   }
 
-  /** The address changed within the same document. */
+  /** The URL changed within the same document. */
   moved(frameId: string, url: string): void {
     for (const world of this.#worlds.values())
       if (world.frameId === frameId) world.frame = { ...world.frame, url: fromEngineAddress(url) };
   }
 
-  /** The addresses of all documents in the page or on their way, the page's own among them. */
+  /** The URLs of all documents in the page, including its own and those still connecting. */
   urls(): string[] {
     return [...this.#ours().map(({ frame }) => frame), ...this.#newest.values()].map(({ url }) => url);
   }
 
-  /** Where scripts of ours run in the frame. */
+  /** Where our scripts run in the frame. */
   ourWorldIn(frameId: string): { send: Send; contextId: number } | null {
     const world = this.#ours().find((one) => one.frameId === frameId);
     if (!world) return null;
@@ -232,7 +233,7 @@ export class Frames {
   }
 
   /**
-   * Forgets the worlds of a frame, or of all frames of a process. A process that takes a frame over may have connected its new document
+   * Removes the worlds of a frame, or of all frames of a process. A process that takes over a frame may have connected its new document
    * already.
    */
   removed(sessionId: string, frameId?: string): void {
@@ -247,7 +248,7 @@ export class Frames {
     }
   }
 
-  /** A script of ours spoke. Anything unknown is from a document that is gone, or that we are just about to know. */
+  /** One of our scripts sent a message. If its world is unknown, its document is gone or not connected yet. */
   called(sessionId: string, params: Fields): void {
     if (params.name !== BINDING) return;
     const world = this.#worlds.get(`${sessionId} ${params.executionContextId}`);
@@ -258,10 +259,10 @@ export class Frames {
   }
 
   #heard(world: World, text: string): void {
-    // Our world has measured what it passes on, and has answered for too long a message itself.
+    // Our world has checked the length of its messages and rejected those that are too long itself.
     if (text.length > LONGEST_MESSAGE + ROOM_FOR_PLEA) return;
     const message = readMessage(text);
-    if (!message) return; // a world apart may say anything
+    if (!message) return; // a separate world may send anything
     const { sessionId, apart, contextId } = world;
     const [kind, id, , , plea] = message;
     if (kind === 'opaque') return apart === null ? this.#lostOrigin(world) : undefined;
@@ -286,7 +287,7 @@ export class Frames {
     this.#receive(message, speaker, (ok, value, code) => this.#say(world, ['reply', id, ok, value, code]));
   }
 
-  /** The engine names origins by their address, also those of sandboxed documents, which have none (seen in 156). */
+  /** The engine derives origins from addresses, even for sandboxed documents, which have none (seen in 156). */
   #lostOrigin({ frameId }: World): void {
     for (const world of this.#worlds.values())
       if (world.frameId === frameId) world.frame = { ...world.frame, origin: 'null' };
@@ -296,7 +297,7 @@ export class Frames {
     for (const world of this.#ours()) if (world.frameId === frameId) this.#deliver(world, ['event', channel, args]);
   }
 
-  /** Sends to the main document's world of our scripts. Answers whether the document has heard it. */
+  /** Sends to our world in the main document. Resolves to whether the document has received it. */
   send(channel: string, args: unknown[]): Promise<boolean> {
     return this.#send(['event', channel, args], this.#ours());
   }
@@ -320,7 +321,7 @@ export class Frames {
     return new Promise((settle) => this.#early.push({ message, settle }));
   }
 
-  /** Sends to the documents that are there, and waits for none to come. Answers how many they are. */
+  /** Sends to the documents that exist now, without waiting for new ones. Returns how many there are. */
   sendNow(channel: string, args: unknown[]): number {
     const worlds = this.#ours();
     for (const world of worlds) void this.#deliver(world, ['event', channel, args]);
@@ -342,7 +343,7 @@ export class Frames {
     return [...this.#worlds.values()].filter(({ apart }) => apart === null);
   }
 
-  /** In the order of the calls, however much it is. */
+  /** In the order of the calls, however large the messages. */
   #say(world: World, message: HostMessage): Promise<boolean> {
     return world.road?.say(message) ?? this.#deliver(world, message);
   }

@@ -14,7 +14,7 @@ const TOKEN = `${GUEST_NAME}one`;
 const TARGET = 'target';
 type Answer = (params: Fields) => Fields;
 
-/** A chrome page and an engine that say what a test wants, when it wants it. */
+/** A chrome page and an engine that send what a test wants, when it wants it. */
 function setUp(answers: Record<string, Answer> = {}) {
   const sent: string[] = [];
   const listeners = new Map<string, EventListener>();
@@ -87,8 +87,8 @@ type Step = 'open' | 'show' | 'load' | 'starts' | 'abort';
 test.each<[string, Step[]]>([
   ['the element first', ['open', 'show', 'starts', 'abort', 'load']],
   ['the page first', ['show', 'starts', 'open', 'abort', 'load']],
-  ['all that the element asks before there is a page', ['open', 'abort', 'load', 'show', 'starts']],
-])('element and page find each other: %s', async (_name, steps) => {
+  ['all calls of the element before the page exists', ['open', 'abort', 'load', 'show', 'starts']],
+])('an element is matched to its page: %s', async (_name, steps) => {
   const told: string[] = [];
   const one = setUp();
   one.pages.on('created', (page) => page.on('failed-load', ({ code }) => told.push(`failed ${code}`)));
@@ -98,12 +98,12 @@ test.each<[string, Step[]]>([
   expect(told).toEqual(['failed -3']);
 });
 
-test('a page is found by its name though the answer was lost with its first document', async () => {
+test('a page is found by its name even if the first answer was lost in a navigation', async () => {
   let asked = 0;
   const one = setUp({
     'Runtime.evaluate': ({ contextId }) => {
       if (++asked < 3) throw new Error('Inspected target navigated or closed');
-      return { result: { value: contextId ? TOKEN : '' } }; // the page itself does not see it any more
+      return { result: { value: contextId ? TOKEN : '' } }; // the page itself no longer sees it
     },
   });
   one.open();
@@ -111,7 +111,7 @@ test('a page is found by its name though the answer was lost with its first docu
   await expect.poll(one.page).not.toBeNull();
 });
 
-test('a page goes to its own element though another one waits for the same address, and its window was late to say so', async () => {
+test('a page is matched to its own element, even if another one waits for the same address', async () => {
   const own = `${GUEST_NAME}two`;
   const named = Promise.withResolvers<Fields>();
   const one = setUp({
@@ -147,7 +147,7 @@ test.each<[string, (one: ReturnType<typeof setUp>) => void]>([
       one.guests.left(TARGET);
     },
   ],
-])('a page goes with %s, and nobody waits for it any more', async (_name, end) => {
+])('a page closes with %s, and pending calls to it end', async (_name, end) => {
   const one = setUp();
   one.open();
   await one.show();
@@ -158,7 +158,7 @@ test.each<[string, (one: ReturnType<typeof setUp>) => void]>([
   expect(await Promise.all(answers)).toEqual([true, true]);
 });
 
-test('whoever waits for a page is told when its window goes first', async () => {
+test('waiting for a page fails when its window closes first', async () => {
   const one = setUp();
   const waiting = one.guests.expect(TOKEN, { owner: one.owner, page: null }).then(() => false, isPageGone);
   one.owner.destroy();

@@ -14,39 +14,39 @@ import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
 import type { PartitionSession } from './session.ts';
 
-/** A page as the engine shows it, whosever it is. */
+/** A page as the engine shows it, not yet matched to an element. */
 export type Arrival = {
   connection: Connection;
   sessionId: string;
   targetId: string;
   /** The page that opened this one as a window. */
   openerId: string | undefined;
-  /** Whether a window that a page opened has been allowed or refused. */
+  /** Whether a window opened by a page has been allowed or refused. */
   isJudged: boolean;
-  /** Lets the page ask for its first address, where it has not done so yet. */
+  /** Lets the page request its first address, unless it has done so already. */
   goOn(): void;
   early: [string, Fields][];
-  /** The session whose rules the page was told before its first request. */
+  /** The session whose rules the page received before its first request. */
   preparedFor: PartitionSession | null;
-  /** The session whose scripts were laid into the page. */
+  /** The session whose scripts were injected into the page. */
   scriptsOf: PartitionSession | null;
-  /** The page of ours that this became; null when it never became one. */
+  /** Resolves to our page for it, or to null if it never gets one. */
   settled: PromiseWithResolvers<Page | null>;
-  /** The element that shows the page, once that is known. */
+  /** The element that shows the page, once known. */
   guest: Guest | null;
-  /** The size that the page was told to have until the engine knows better. */
+  /** The size set for the page until the engine knows the real one. */
   room: PageRoom | null;
-  /** The page's first document takes its time. */
+  /** The page's first document is slow to arrive. */
   isSlow: boolean;
 };
 
-/** An element as its chrome page announces it. Some have their page before the engine shows it. */
+/** An element as its chrome page announces it. Some have a `Page` before the engine shows one. */
 export type Announced = { owner: Page; page: Page | null; wanted?: string; room?: PageRoom | null };
 
 export type GuestKeeper = {
-  /** Makes the page of an element that has none yet. */
+  /** Creates the page of an element that has none yet. */
   create(token: string, element: Announced): Page;
-  /** From now on the engine's events reach the page, the early ones first. */
+  /** Connects the page to the engine's events, starting with the queued ones. */
   connect(page: Page, arrival: Arrival): void;
   obey(page: Page, owner: Page, request: GuestRequest): void;
   ended(guest: Guest): void;
@@ -66,7 +66,7 @@ export class Guest {
   constructor(token: string, host: GuestKeeper) {
     this.token = token;
     this.#host = host;
-    this.#paired.promise.catch(() => {}); // not everybody waits for the pairing
+    this.#paired.promise.catch(() => {}); // it may be unhandled
   }
 
   /** The page that the element shows, once the two are paired. */
@@ -78,19 +78,19 @@ export class Guest {
     return this.#element?.owner ?? null;
   }
 
-  /** The size that the page will have, where its element has said so. */
+  /** The size the page will have, if its element has reported it. */
   get room(): PageRoom | null {
     return this.#element?.room ?? null;
   }
 
-  /** Whose storage the page will have; null when that is not known yet. */
+  /** The session whose storage the page will use; null if not known yet. */
   get session(): PartitionSession | null {
     return (this.#element?.page ?? this.#element?.owner)?.session ?? null;
   }
 
   /**
-   * Whether this element's page is still to come, and will ask for this address first. A new window's element is announced before the
-   * window has a document, and has no page until then: a page that asks for the same address meanwhile is another window's.
+   * Whether this element still waits for its page, which will request this address first. A new window's element is announced before the
+   * window has a document, and can't get its page until then: a page that requests the same address meanwhile belongs to another window.
    */
   waitsFor(address: string): boolean {
     const wanted = URL.parse(toEngineAddress(this.#element?.wanted ?? ''));
@@ -107,10 +107,10 @@ export class Guest {
   }
 
   announce(element: Announced): void {
-    if (this.#element && element.room) this.#element.room = element.room; // the size was guessed until now
+    if (this.#element && element.room) this.#element.room = element.room; // the size was a guess until now
     if (this.#element || this.state === 'gone') return;
     this.#element = element;
-    this.#watched.defer(element.owner.onceLeft(() => this.end())); // the element goes with its document
+    this.#watched.defer(element.owner.onceLeft(() => this.end())); // the element is gone when its document is
     if (element.page) this.#take(element.page);
     if (this.#arrival) this.#pair(element, this.#arrival);
     else this.state = 'announced';
@@ -124,21 +124,21 @@ export class Guest {
     else this.state = 'shown';
   }
 
-  /** Only the page that holds the element may ask. */
+  /** Only the page that holds the element may send requests. */
   ask(owner: Page, request: GuestRequest): void {
     if (owner !== this.#element?.owner) return;
     if (this.page) this.#host.obey(this.page, owner, request);
     else this.#waiting.push(request);
   }
 
-  /** The element went, or the page, or the document that holds them: none stays without the others. */
+  /** Called when the element, the page, or the document that holds them is gone: none outlives the others. */
   end(): void {
     if (this.state === 'gone') return;
     this.state = 'gone';
     this.#waiting = [];
     this.#watched.dispose();
     this.#host.ended(this);
-    this.#paired.reject(new PageGone('The element went before its page came.'));
+    this.#paired.reject(new PageGone('The element was removed before its page opened.'));
     this.#arrival?.settled.resolve(null);
     this.#page?.destroy();
   }

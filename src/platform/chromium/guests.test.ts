@@ -10,9 +10,9 @@ import { click, openGuest, press, serveSite, startTestPlatform, type TestPlatfor
 let platform: TestPlatform;
 let window: Window;
 let site: Awaited<ReturnType<typeof serveSite>>;
-/** Takes what the server answers to a link. */
+/** Resolves to what makes the server answer a link. */
 const link = Promise.withResolvers<() => void>();
-/** Until then the server keeps quiet. */
+/** The server answers "/later" after this. */
 const later = Promise.withResolvers<void>();
 const names = (told: unknown[][]) =>
   told.map(([event]) => event).filter((event) => event !== 'title' && event !== 'attached');
@@ -44,7 +44,7 @@ afterAll(async () => {
   site?.close();
 }, 30_000);
 
-test('a load tells its events in order, with address, history and loading right inside them', async () => {
+test('a load emits its events in order, with the right address, history, and loading state in each', async () => {
   const guest = await openGuest(platform, window, `${site.origin}/a`);
   await guest.settled();
   const first = (await guest.told()).filter(([event]) => event !== 'title');
@@ -76,10 +76,10 @@ test('a load tells its events in order, with address, history and loading right 
   expect(back.findLast(([event]) => event === 'navigate')?.slice(2, 4)).toEqual([`${site.origin}/a`, false]);
 }, 60_000);
 
-test('who goes elsewhere while the page behind a link is just coming gets there', async () => {
+test('navigating elsewhere while a clicked link is loading wins', async () => {
   const guest = await openGuest(platform, window, `${site.origin}/a`);
   await guest.settled();
-  // The page is so slow to leave that the second wish comes in its last moment.
+  // The page is so slow to unload that the second request arrives in its last moment.
   await guest.page.run(`addEventListener('pagehide', () => {
     const end = Date.now() + 1000;
     while (Date.now() < end);
@@ -94,9 +94,9 @@ test('who goes elsewhere while the page behind a link is just coming gets there'
 test.each([
   ['a refused connection', () => 'http://127.0.0.1:1/', { code: -312 }],
   ['an unknown host', () => 'http://nowhere.invalid/', { code: -105 }],
-  ['an answer without content', () => `${site.origin}/nothing`, { code: -3 }],
+  ['a response without content', () => `${site.origin}/nothing`, { code: -3 }],
 ])(
-  '%s is a failure and then the end, and the page keeps its address',
+  '%s reports a failure and then the end of the load, and the address stays',
   async (_name, url, failure) => {
     const guest = await openGuest(platform, window, `${site.origin}/a`);
     await guest.settled();
@@ -107,14 +107,14 @@ test.each([
       `${site.origin}/a`,
       failure.code !== -3,
     ]);
-    // The engine tries again by itself after a second, which is no event.
+    // After a second the engine retries on its own, which is not reported as an event.
     await new Promise((resolve) => setTimeout(resolve, 1500));
     expect(names((await guest.told()).slice(-1))).toEqual(['stop-loading']);
   },
   60_000,
 );
 
-test('a hidden guest loads, and each quick load makes its entry in the history', async () => {
+test('a hidden guest loads pages, and quick navigations each get a history entry', async () => {
   const guest = await openGuest(platform, window, `${site.origin}/a`, 'display: none');
   await guest.settled();
   await guest.during(() => guest.view(`load('${site.origin}/b')`));
@@ -124,7 +124,7 @@ test('a hidden guest loads, and each quick load makes its entry in the history',
   expect(await guest.view('canGoForward')).toBe(true);
 }, 60_000);
 
-test('a page goes back and forward beyond what the engine knows, loading only the pages it goes to', async () => {
+test('back and forward reach restored history entries, and only visited pages are loaded', async () => {
   const at = (path: string) => site.origin + path;
   const guest = await openGuest(platform, window, at('/a?2'), '', {
     entries: ['/a?0', '/a?1', '/a?2', '/a?3'].map(at),
@@ -148,7 +148,7 @@ test('a page goes back and forward beyond what the engine knows, loading only th
   await stands('/a?0', [], ['/a?1', '/a?new']);
   await guest.view('forward()');
   await stands('/a?1', ['/a?0'], ['/a?new']);
-  await expect.poll(() => guest.view('loading')).toBe(false); // until then it would take the page's place
+  await expect.poll(() => guest.view('loading')).toBe(false); // until then it would replace the page
   await guest.page.run(`location.href = '/b'`);
   await stands('/b', ['/a?0', '/a?1'], []);
   await guest.view(`undo('${at('/a?1')}')`);
@@ -156,7 +156,7 @@ test('a page goes back and forward beyond what the engine knows, loading only th
   expect(await guest.view('canGoForward')).toBe(false);
 }, 60_000);
 
-test('only our script reaches the channels, in every frame and under a strict policy, and the engine names the sender', async () => {
+test('only our script can use the channels, and the engine identifies the sender', async () => {
   const heard: Sender['frame'][] = [];
   const off = platform.channels.listen('quib:focus', 'guest', ({ frame }) => heard.push(frame));
   const answer = platform.channels.handle('test:who', 'guest', ({ contents, frame }, text) => [
@@ -178,7 +178,7 @@ test('only our script reaches the channels, in every frame and under a strict po
   await expect
     .poll(() => heard.map(({ origin, top }) => `${origin} ${top}`))
     .toContain(`http://other.quib.test:${site.port} false`);
-  // A message sent just before the page leaves belongs to the page that sent it.
+  // A message sent just before the page unloads belongs to the page that sent it.
   await guest.page.run(`quibHost.send('test:last', 1); location.href = '/b'`, { world: -1 }).catch(() => {});
   await expect.poll(() => guest.page.url).toBe(`${site.origin}/b`);
   expect(((await ask('two')) as unknown[])[1]).toBe(site.origin);
@@ -186,7 +186,7 @@ test('only our script reaches the channels, in every frame and under a strict po
   answer();
 }, 60_000);
 
-test('pages are known before anything of them came, though their site is open already and our rules hold their requests', async () => {
+test('pages are announced before they load, even if a rule holds their requests', async () => {
   const open = await openGuest(platform, window, `${site.origin}/a`);
   await open.settled();
   const came = vi.fn();
@@ -199,7 +199,7 @@ test('pages are known before anything of them came, though their site is open al
   await expect.poll(() => came.mock.calls.length).toBe(3);
   later.resolve();
 
-  // Each element has its own page, also of those that want the same.
+  // Each element has its own page, even if several want the same address.
   await expect.poll(() => window.contents.run('later.every(({ url, loading }) => url && !loading)')).toBe(true);
   const marks = await window.contents.run(`Promise.all(later.map(async (view, index) => {
     await view.element.executeScript({ code: 'document.body.id = "page' + index + '"' });
@@ -210,7 +210,7 @@ test('pages are known before anything of them came, though their site is open al
   for (const end of ends) end();
 }, 60_000);
 
-test("the browser's shortcuts never reach the page; everything else does, and is reported", async () => {
+test('browser shortcuts never reach the page, and all other input does and is reported', async () => {
   const guest = await openGuest(platform, window, `${site.origin}/strict`);
   await guest.settled();
   const commands: string[] = [];
@@ -238,12 +238,12 @@ test("the browser's shortcuts never reach the page; everything else does, and is
     formControlType: 'input-text',
     menuSourceType: 'mouse',
   });
-  // Text and frames of our own leave no trace for the page.
+  // Our text and frames leave no trace that the page could detect.
   await guest.page.run(`dispatchEvent(new KeyboardEvent('keydown', { key: 't', ctrlKey: true }))`);
   expect(commands).toHaveLength(1);
 }, 60_000);
 
-test('a shortcut that a page hears late is void, unless it was kept until somebody could hear it', async () => {
+test('a shortcut that reaches the page late is discarded, unless it was queued on purpose', async () => {
   const guest = await openGuest(platform, window, `${site.origin}/strict`);
   await guest.settled();
   const commands: string[] = [];
@@ -255,8 +255,8 @@ test('a shortcut that a page hears late is void, unless it was kept until somebo
     modifiers: 2,
     text: undefined,
   });
-  await expect.poll(() => guest.page.run('performance.now()'), { timeout: 20_000 }).toBeGreaterThan(3000); // no press is older than its document
-  const time = sharedTime() - 5000; // before the click, as for a kept one after which somebody has typed on
+  await expect.poll(() => guest.page.run('performance.now()'), { timeout: 20_000 }).toBeGreaterThan(3000); // no click is older than its document
+  const time = sharedTime() - 5000; // before the click, like a kept shortcut followed by more typing
   await guest.page.pressEarly([{ key: { ...shortcut('l'), location: KEPT_LOCATION }, time }]);
   await guest.page.pressEarly([{ key: shortcut('t'), time }]);
   await guest.page.pressEarly([{ key: shortcut('r'), time: sharedTime() }]);
@@ -264,7 +264,7 @@ test('a shortcut that a page hears late is void, unless it was kept until somebo
   expect(commands).toEqual(['focus-omni', 'reload']);
 }, 60_000);
 
-test('text is found across elements and marked without a change to the page', async () => {
+test('text is found across elements and highlighted without changing the page', async () => {
   const guest = await openGuest(platform, window, `${site.origin}/a`);
   await guest.settled();
   const before = await guest.page.run('document.body.innerHTML');
@@ -275,7 +275,7 @@ test('text is found across elements and marked without a change to the page', as
   await expect.poll(() => guest.page.run('CSS.highlights.size')).toBe(0);
 }, 60_000);
 
-test('a crash is told once, and whoever waits for the page is told that it is gone', async () => {
+test('a crash is reported once, and pending calls to the page fail', async () => {
   const guest = await openGuest(platform, window, `http://crash.quib.test:${site.port}/a`);
   await guest.settled();
   const left = guest.page.run('new Promise(() => {})').catch((error) => isPageGone(error));
@@ -290,10 +290,10 @@ test('a crash is told once, and whoever waits for the page is told that it is go
 }, 60_000);
 
 test.each([
-  ['a link that leads the window away', (url: string) => `location.href = '${url}'; 0`],
+  ['a navigation of the window itself', (url: string) => `location.href = '${url}'; 0`],
   ['a window that its page opens', (url: string) => `open('${url}'); 0`],
 ])(
-  '%s comes back as an address to open',
+  '%s is reported as an address to open',
   async (_name, script) => {
     const url = new Promise((resolve) => {
       window.once('open-url', resolve);

@@ -17,31 +17,31 @@ import { openPopup, planPopup, type Wish } from './popups.ts';
 import { replaceWord } from './reports.ts';
 import type { PartitionSession } from './session.ts';
 
-/** A page that has no way to go after this time stays blank. */
+/** A page that is not navigating after this time stays blank. */
 const BLANK_MS = 300;
-/** How long a new page may take to its first document before we look for its name in the blank one. */
+/** How long a new page may take to get its first document before we look for its name in the blank one. */
 const NAME_MS = 200;
-/** How long the engine may take to say where a new page goes. It says nothing of blank ones. */
+/** How long the engine may take to report where a new page navigates. For blank pages it reports nothing. */
 const ADDRESS_MS = 500;
 const RETRY_MS = 25;
-/** How long we wait for a window that is too busy to say which elements it has. */
+/** How long we wait for a window that is too busy to report its elements. */
 const HEARING_MS = 2000;
-/** A script that is done when all that the window's document had sent before is on its way. */
+/** Resolves once everything the window's document sent before is on its way. */
 const HEAR_OUT = `new Promise((done) => {
   const { port1, port2 } = new MessageChannel();
   port1.onmessage = () => done(0);
   port2.postMessage(0);
 })`;
-/** How long the engine may take from an element's first picture to telling its page the size. */
+/** How long the engine may take from an element's first frame to telling its page the size. */
 const ROOM_MS = 100;
 
 export class Guests {
   readonly #pages: Pages;
   readonly #copyImage: (page: Page, x: number, y: number) => Promise<void>;
   readonly #guests = new Map<string, Guest>();
-  /** All embedded pages that the engine shows, by their target. */
+  /** All embedded pages that the engine shows, by target. */
   readonly #arrivals = new Map<string, Arrival>();
-  /** The size of the last element; the next one will hardly have another. */
+  /** The size of the last element, which the next one most likely shares. */
   room: PageRoom | null;
   readonly #host: GuestKeeper = {
     create: (token, { owner, wanted }) => {
@@ -73,7 +73,7 @@ export class Guests {
     channels.listen('popup:goes-to', { pages: 'all' }, planPopup);
   }
 
-  /** The frame tells of an element that comes, or that is there already. */
+  /** The frame announces an element that is about to appear or already exists. */
   announce(token: string, element: Announced): Guest {
     const guest = this.#guest(token);
     guest.announce(element);
@@ -83,26 +83,26 @@ export class Guests {
     return guest;
   }
 
-  /** Announces an element that we have asked for ourselves, whose page may be known already. */
+  /** Announces an element that we requested ourselves and whose page may be known already. */
   expect(token: string, element: Announced): Promise<Page> {
     return this.announce(token, element).whenPaired();
   }
 
-  /** Announces an element that each document of its window makes anew, and tells of every page that it gets. */
+  /** Announces an element that every document of its window creates again, and reports each page it gets. */
   expectEach(token: string, owner: Page, came: (page: Page) => void): void {
-    this.expect(token, { owner, page: null }).then(came, () => {}); // the document went before the page came
+    this.expect(token, { owner, page: null }).then(came, () => {}); // the document was gone before the page arrived
     owner.onceLeft(() => {
       if (owner.target) this.expectEach(token, owner, came);
     });
   }
 
-  /** The page of an element that `expect` was called for wants a window of its own. */
+  /** The page of an element that `expect` was called for wants to open a window. */
   wished(token: string, wish: number, request: Wish): void {
     const guest = this.#guests.get(token);
     if (guest?.owner) guest.ask(guest.owner, ['new-window', token, wish, request]);
   }
 
-  /** The oldest page that this one has opened and nobody has judged yet. */
+  /** The oldest page opened by this one that has not been allowed or refused yet. */
   nextOpenedBy({ target }: Page): Arrival | null {
     const arrival = [...this.#arrivals.values()].find(
       ({ openerId, isJudged }) => !isJudged && openerId !== undefined && openerId === target?.targetId,
@@ -115,7 +115,7 @@ export class Guests {
   async arrived(connection: Connection, { sessionId, targetInfo }: Fields): Promise<void> {
     const { targetId, openerId, canAccessOpener } = targetInfo;
     const goOn = () => void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
-    // Without a tie to its opener a new window asks for its address at once, before anybody has judged it (seen in 156).
+    // A new window without access to its opener requests its address at once, before it has been allowed (seen in 156).
     const waits = openerId !== undefined && canAccessOpener === false;
     const arrival: Arrival = {
       connection,
@@ -156,7 +156,7 @@ export class Guests {
       this.#recognise();
     });
     this.#giveRoom(arrival);
-    // Only popups may have their first document already; for others the blank one before it is not worth the time.
+    // Only popups may already have their first document. For other pages, the blank document before it is not worth the time.
     const runImmediately = openerId !== undefined;
     const { guestScript, standIns } = this.#pages;
     void send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, runImmediately, source: guestScript });
@@ -164,11 +164,12 @@ export class Guests {
     void send('Target.setAutoAttach', WITH_FRAMES);
 
     const openerSession = opener?.target?.sessionId ?? this.#arrivals.get(openerId)?.sessionId;
-    // The name comes too late for what must be said first: a page that stands still in a process with others never answers (seen in 156).
-    // So the session is guessed: nearly always all windows are of one; else that of the oldest element that waits is the likely one.
+    // The name arrives too late for what must be sent first: a paused page that shares its process never answers (seen in 156). So we guess
+    // the session: nearly always, all windows share one; otherwise the oldest waiting element's session is the most likely.
     const [sure, likely] = opener ? [opener.session, null] : this.#sessionOfNext();
     arrival.preparedFor = sure;
-    // A blank document would need all that scripts need, while the page's own is on its way: where nothing else depends on it we wait.
+    // Reading the name would set up scripting in the blank document while the real one is on its way, so we wait unless something depends
+    // on the name.
     const named = openerSession
       ? null
       : this.#nameOf(arrival, sure ? Promise.race([begun.promise, delay(NAME_MS)]) : null);
@@ -178,25 +179,25 @@ export class Guests {
     for (const { scripts } of [this.#pages, arrival.scriptsOf ?? []].flat())
       scripts.arrived(sessionId, targetId, send, { isOpened: runImmediately });
     if (!waits) goOn();
-    // Opener and new page share a process, which stands still in "window.open" until the opener, or the frame in it, is told to go on (seen
-    // in 156).
+    // Opener and new page share a process, which is blocked in "window.open" until the opener, or the frame in it, is told to continue
+    // (seen in 156).
     if (opener) opener.sendToFrames('Runtime.runIfWaitingForDebugger', {});
     else if (openerSession) void connection.send('Runtime.runIfWaitingForDebugger', {}, openerSession);
     const token = await named;
     if (token === null || arrival.guest || !this.#arrivals.has(targetId)) return;
     if (token.startsWith(GUEST_NAME)) return this.#guest(token).show(arrival);
-    // A page that led elsewhere at once has taken its name along. The address that it asked for first still tells whose it is.
+    // A page that redirected at once has lost its name, but the address it requested first still identifies it.
     arrival.isSlow = true;
     this.#recognise();
     if (arrival.guest) return;
-    // A part of the engine's own print dialog, which must get its requests answered.
+    // A part of the engine's own print dialog, whose requests must be answered.
     connection.forget(sessionId);
     void connection.send('Target.detachFromTarget', { sessionId });
   }
 
   /**
-   * Whether a page has just asked for a tab or window. For that the engine makes a page that goes nowhere, and that is gone as soon as we
-   * open one of our own. To tell it what pages need would hold that one up.
+   * Whether a page has just requested a tab or window. The engine then creates a page that never navigates and disappears as soon as we
+   * open one of our own. Setting it up would delay ours.
    */
   #takeWish(): boolean {
     const page = this.#pages.all().find(({ wantsWindow }) => wantsWindow);
@@ -205,10 +206,10 @@ export class Guests {
   }
 
   /**
-   * A page says nothing before its first document has come when its site has another one open (seen in 156), and that document
-   * may wait for our rules, which need to know the page. So it is known by what it asks for; a quick one by its name, since all
-   * that we do with a page we know would delay it by 30 ms. Where several elements want the same the name will tell as well,
-   * unless their requests are held: then they get their pages in their order.
+   * A page can't report its name before its first document has arrived if its site has another page open (seen in 156), and that document
+   * may be waiting for our rules, which depend on the page. So we recognize it by the address it requests. Fast pages are recognized by
+   * their name, because everything we do with a known page would delay it by 30 ms. If several elements want the same address, the name
+   * decides too, unless their requests are held: then they get their pages in order.
    */
   #recognise(): void {
     for (const arrival of this.#arrivals.values()) {
@@ -222,8 +223,8 @@ export class Guests {
   }
 
   /**
-   * A busy window announces its element after the page has come. Where another window waits for the same address, it would get that
-   * page, and each would show one that obeys the other.
+   * A busy window announces its element after the page has arrived. If another window waits for the same address, it would get that page,
+   * and each would show a page that the other controls.
    */
   async #hearWindows(): Promise<void> {
     const windows = this.#pages.all().filter(({ kind, hasDocument }) => kind === 'chrome' && hasDocument); // others have none yet
@@ -232,12 +233,12 @@ export class Guests {
   }
 
   /**
-   * Pages ask for their size in their first script. The engine tells it with the window's next picture, and to those in the
-   * background once they are shown (seen in 156): many would choose to look as on a telephone.
+   * Pages read their size in their first script. The engine reports it with the window's next frame, and to background pages only once they
+   * are shown (seen in 156), so many pages would choose their phone layout.
    */
   #giveRoom(arrival: Arrival): void {
     const next = [...this.#guests.values()].find(({ state }) => state === 'announced');
-    const room = next ? next.room : this.room; // elements in windows of another kind have no size
+    const room = next ? next.room : this.room; // elements in other kinds of windows have no size
     if (arrival.openerId || isDeepStrictEqual(arrival.room, room)) return;
     arrival.room = room;
     const params = { width: 0, height: 0, ...room, deviceScaleFactor: 0, mobile: false }; // 0 is the engine's own
@@ -258,7 +259,7 @@ export class Guests {
     for (const targetId of [...this.#arrivals.keys()]) this.left(targetId);
   }
 
-  /** A page of the engine on its way to be one of ours; null when it is none, or is one already. */
+  /** An engine page that is about to become one of ours; null if it is unknown or already one. */
   arrivalOf(targetId: string): Arrival | null {
     return this.#pages.byTarget(targetId) ? null : (this.#arrivals.get(targetId) ?? null);
   }
@@ -283,7 +284,7 @@ export class Guests {
     return [all.size === 1 ? [...all][0]! : null, waiting[0] ?? null];
   }
 
-  /** The page's name, or null when the page went before it could say. */
+  /** The page's name, or null if the page was gone before it could answer. */
   async #nameOf({ connection, sessionId, targetId }: Arrival, later: Promise<unknown> | null): Promise<string | null> {
     const read = (expression: string, contextId?: number) =>
       connection
@@ -291,10 +292,10 @@ export class Guests {
         .then(({ result }) => String(result.value));
     if (later) await later;
     else {
-      const name = await read('name').catch(() => ''); // Chromium 156 does not tell the name with "Page.getFrameTree"
+      const name = await read('name').catch(() => ''); // Chromium 156 does not report the name in "Page.getFrameTree"
       if (name.startsWith(GUEST_NAME)) return name;
     }
-    // The page may have its next document by now. One whose first address fails has none for a moment.
+    // The page may have a new document by now. If its first address fails, it has none for a moment.
     while (this.#arrivals.get(targetId)?.guest === null) {
       const hidden = await connection
         .send('Page.createIsolatedWorld', { frameId: targetId, worldName: HOST_WORLD }, sessionId)
@@ -338,7 +339,7 @@ export class Guests {
   #request(owner: Page, message: GuestRequest): void {
     const [verb, token] = message;
     if (verb === 'open') return void this.announce(token, { owner, wanted: message[2], room: message[3], page: null });
-    const guest = this.#guests.get(token); // none: its page is gone, and the element has yet to hear of it
+    const guest = this.#guests.get(token); // missing if its page is gone but the element does not know yet
     if (verb !== 'closed') guest?.ask(owner, message);
     else if (guest?.owner === owner) guest.end();
   }
@@ -413,7 +414,7 @@ export class Guests {
       case 'download':
         return page.download(message[2]);
       case 'copy-image':
-        return void this.#copyImage(page, message[2], message[3]).catch(() => {}); // no picture there, or the page has gone meanwhile
+        return void this.#copyImage(page, message[2], message[3]).catch(() => {}); // no image there, or the page is gone
       case 'replace-misspelling':
         return replaceWord(page, message[2]);
       case 'asker': {

@@ -14,18 +14,18 @@ import { LANE_RULE, type LaneServer, startLaneServer } from './lane-server.ts';
 import { APP_PERMISSIONS, FREE_PERMISSIONS } from './permissions.ts';
 
 export type HeadStartOptions = {
-  /** The engine's profile lives in the folder "engine" below. */
+  /** The folder whose subfolder "engine" is the engine's profile. */
   userData: string;
-  /** Where the build put the chrome page, "bridge-script.js" and the scripts for pages. */
+  /** Where the build put the chrome page, "bridge-script.js", and the page scripts. */
   dist: string;
   headless?: boolean;
   /** "MAP name address:port" rules, for test sites and the local service. */
   hostRules?: string[];
-  /** Base64 SHA-256 of public keys whose certificates need no authority: the local service's own. */
+  /** Base64 SHA-256 of public keys whose certificates are trusted without an authority: the local service's own. */
   trustedKeys?: string[];
   switches?: string[];
   program?: string;
-  /** A shell window will be wanted first, so the engine opens one as soon as it can. */
+  /** A shell window is needed first, so the engine opens one as soon as it can. */
   opensWindow?: boolean;
 };
 
@@ -34,12 +34,12 @@ export type HeadStart = {
   lanes: LaneServer;
   options: EngineOptions;
   engine: Promise<Engine>;
-  /** The window that was asked for at once: whether the engine could open it. */
+  /** Whether the engine could open the window requested at startup. */
   readonly window: Promise<boolean> | null;
 };
 
 export const SHELL_PAGE = 'chrome.html';
-/** The user has agreed to the tab in our own picker already. */
+/** The user has already chosen the tab in our own picker. */
 const SHARE_SWITCH = '--auto-accept-this-tab-capture';
 const APPS_MS = 10_000;
 
@@ -88,7 +88,7 @@ export async function startAhead(given: HeadStartOptions, early: EngineProcess |
     },
     early,
   );
-  engine.catch(() => {}); // whoever takes the engine over waits for it
+  engine.catch(() => {}); // handled where the engine is taken over
   return {
     server,
     lanes,
@@ -101,13 +101,13 @@ export async function startAhead(given: HeadStartOptions, early: EngineProcess |
 }
 
 /**
- * The port that the engine was told the last time. It must stay the same, or an engine that was started before us would look for us in the
- * wrong place.
+ * The port given to the engine last time. It must stay the same, or an engine that was started before us would look for us in the wrong
+ * place.
  */
 const portAfter = (lastStart: string, words: string): number =>
   Number(lastStart.split(words)[1]?.match(/^\d+/)?.[0] ?? 0);
 
-/** The origin of the installed chrome page, for example "isolated-app://abc…"; null when the engine must be asked for it. */
+/** The origin of the installed chrome page, for example "isolated-app://abc…"; null if the engine must be asked for it. */
 export function knownOrigin(profile: string): string | null {
   try {
     return /^isolated-app:\/\/[a-z2-7]{56}$/.exec(readFileSync(originNote(profile), 'utf8'))?.[0] ?? null;
@@ -118,9 +118,10 @@ export function knownOrigin(profile: string): string | null {
 
 export const originNote = (profile: string): string => join(profile, 'vantle-app');
 
-/** New pages wait before their first script until they were told what they need. */
+/** Pauses new pages before their first script until they have been set up. */
 export function prepareForPages(connection: Connection, origin: string): void {
-  // Workers are left out, or each would wait for us. A window of ours is a "page" when it is new, on a busy machine an "app" already.
+  // Excludes workers, which would otherwise all wait for us. A new window of ours is reported as a "page", or on a busy machine already as
+  // an "app".
   void connection.send('Target.setAutoAttach', {
     autoAttach: true,
     waitForDebuggerOnStart: true,
@@ -134,8 +135,8 @@ export function prepareForPages(connection: Connection, origin: string): void {
 }
 
 /**
- * Right after its start the engine has not read its apps yet: it then says that an address belongs to none. The app's own first
- * page needs no address, and the engine opens it as soon as it can.
+ * Right after it starts, the engine has not loaded its apps yet and reports that an address belongs to none. The app's own start page needs
+ * no address, and the engine opens it as soon as it can.
  */
 export async function launchApp(connection: Connection, origin: string, path: string): Promise<void> {
   const manifestId = `${origin}/`;
@@ -143,7 +144,7 @@ export async function launchApp(connection: Connection, origin: string, path: st
   const until = Date.now() + APPS_MS;
   while (true) {
     try {
-      await connection.send('PWA.getOsAppState', { manifestId }).catch(() => {}); // the engine answers once it has read its apps
+      await connection.send('PWA.getOsAppState', { manifestId }).catch(() => {}); // the engine answers once its apps are loaded
       await connection.send('PWA.launch', { manifestId, url: `${origin}/${path}` });
       return;
     } catch (error) {

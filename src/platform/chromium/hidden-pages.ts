@@ -13,7 +13,7 @@ type Parts = { pages: Pages; guests: Guests; windows: EngineWindows };
 
 export class HiddenPages {
   readonly #parts: Parts;
-  /** The hidden window in which such pages live, open while there are any. */
+  /** The hidden window that contains such pages, open while there are any. */
   #keeper: { window: Promise<EngineWindow>; pages: number } | null = null;
 
   constructor(parts: Parts) {
@@ -32,9 +32,9 @@ export class HiddenPages {
       const shell = shells.find(({ frame }) => frame.session === session) ?? shells[0];
       within = shell?.frame ?? null;
       const host = within ?? (await this.#keep(page)).frame;
-      if (page.destroyed) throw new PageGone('The page was closed while it opened.');
+      if (page.destroyed) throw new PageGone('The page was closed while opening.');
       const token = GUEST_NAME + crypto.randomUUID();
-      page.close = () => page.destroy(); // an embedded page goes only with its element
+      page.close = () => page.destroy(); // an embedded page closes only with its element
       const arrived = guests.expect(token, { owner: host, page, wanted: url });
       page.disposables.defer(
         () => void host.run(`document.querySelector('[data-hidden="${token}"]')?.remove()`).catch(() => {}),
@@ -42,7 +42,7 @@ export class HiddenPages {
       await host.call('hidden-page', [{ token, partition: session.enginePartition, src: toEngineAddress(url) }]);
       return await arrived;
     } catch (error) {
-      page.destroy(); // or it would count as a live page of its session for ever
+      page.destroy(); // or it would count as a live page of its session forever
       if (isPageGone(error) && within?.destroyed) return this.open(options); // that window was just closing
       throw error;
     }

@@ -12,8 +12,8 @@ let window: Window;
 let site: Awaited<ReturnType<typeof serveSite>>;
 
 /**
- * Stands in for all that a message of ours could pass on its way, and keeps what comes along. With that it says in our scripts' place
- * what only they may say, answers their questions itself, and calls the engine's own functions.
+ * Replaces everything that one of our messages could pass through, and keeps what it catches. With that, it impersonates our scripts,
+ * answers their requests itself, and calls the engine's own functions.
  */
 const attack = `{
   const { apply, construct } = Reflect;
@@ -101,7 +101,7 @@ afterAll(async () => {
   site?.close();
 }, 30_000);
 
-test('a page reaches nothing but the channels that are open to pages, whatever it replaces', async () => {
+test('a page can reach only channels open to pages, whatever built-ins it replaces', async () => {
   const ours: unknown[] = [];
   const heard: Sender[] = [];
   const ends = [
@@ -118,15 +118,15 @@ test('a page reaches nothing but the channels that are open to pages, whatever i
   const { page, settled } = await openGuest(platform, window, `${site.origin}/hostile`);
   await settled();
   expect(await page.run('tryAll()')).toEqual(['NotAllowedError', 'InvalidStateError']);
-  expect(await page.run('found()')).toBe(0); // the secret name would tell this browser from others on all sites
-  // The sandboxed frame has the address of the site, not its rights.
+  expect(await page.run('found()')).toBe(0); // on every site, the secret name would identify this browser
+  // The sandboxed frame has the site's address but not its permissions.
   await expect.poll(() => heard.length).toBeGreaterThan(0);
   expect([...ours, page.title]).toEqual(['']);
   expect(heard.map(({ frame }) => frame.origin)).toEqual([site.origin]);
   for (const end of [ended, ...ends]) end();
 }, 60_000);
 
-test('the dialog for security keys comes once for each press in the page at hand, and never by itself', async () => {
+test('a security key dialog needs a click in the visible page, and each click allows only one', async () => {
   const { page, settled } = await openGuest(platform, window, `http://localhost:${site.port}/hostile`);
   await settled();
   const wantKey = () => page.run('wantKey()');
@@ -140,7 +140,7 @@ test('the dialog for security keys comes once for each press in the page at hand
   expect(await wantKey()).toBe(true);
 }, 60_000);
 
-test('a page that changes its title without end is heard now and then, and has the keyboard only when the engine says so', async () => {
+test('constant title changes are throttled, and a page cannot fake its focus state', async () => {
   const { page, settled } = await openGuest(platform, window, `${site.origin}/plain`);
   await settled();
   const { focused } = page;
@@ -162,7 +162,7 @@ test('a page that changes its title without end is heard now and then, and has t
   expect(page.focused).toBe(focused);
 }, 60_000);
 
-test('a page whose process was taken over tells of no keys once it has been out of sight for a while', async () => {
+test('a compromised page cannot report keys after it has been hidden for a while', async () => {
   const { page, settled } = await openGuest(platform, window, `${site.origin}/plain`);
   await settled();
   const heard: unknown[] = [];
@@ -182,7 +182,7 @@ test('a page whose process was taken over tells of no keys once it has been out 
     return heard.splice(0);
   };
   page.setShown(false);
-  expect(await say('just left')).toEqual(['x', 'next-tab', 'just left']); // the last keys are on their way for a moment
+  expect(await say('just left')).toEqual(['x', 'next-tab', 'just left']); // the last keys may still be in flight
   const now = performance.now.bind(performance);
   const later = vi.spyOn(performance, 'now').mockImplementation(() => now() + 10_000);
   expect(await say('long behind')).toEqual(['long behind']);

@@ -52,17 +52,17 @@ import { EngineWindows } from './windows.ts';
 
 export type ChromiumOptions = HeadStartOptions & {
   settings: Settings;
-  /** The engine with these options, when it was started already. */
+  /** The engine with these options, if it was started already. */
   ahead?: HeadStart;
   theme?: () => 'light' | 'dark';
-  /** Whether the browser's keys are kept from pages. A program with other windows leaves them all to its page. */
+  /** Whether the browser's shortcuts are kept from pages. A program with other windows leaves all keys to its page. */
   shortcuts?: boolean;
-  /** Seals the sign-in cookie on disk. Asked for when it is needed, since the keyring takes a while to open. */
+  /** Encrypts the sign-in cookie on disk. Called only when needed, since the keyring takes a while to open. */
   secrets?: () => Secrets | null;
   storedFile(path: string): StoredFile;
 };
 
-/** What the engine brings. The desktop's own services complete it to a `Platform`. */
+/** What the engine provides. The desktop's own services complete it to a `Platform`. */
 export type ChromiumPlatform = {
   readonly windows: Windows;
   readonly contents: ContentsRegistry;
@@ -71,11 +71,11 @@ export type ChromiumPlatform = {
   readonly pictures: Pictures;
   readonly openUnseen: OpenUnseen;
   readonly engine: Source<{ died: [{ reason: string }]; restarted: []; lost: [{ reason: string }] }>;
-  /** Runs a script on a hidden page of our own app, which has the clipboard, the displays and a canvas. */
+  /** Runs a script on a hidden page of our own app, which has access to the clipboard, the displays, and a canvas. */
   readonly runOnOwnPage: RunOnPage;
-  /** Every process of the engine with its processor time in seconds. */
+  /** All processes of the engine, with their CPU time in seconds. */
   processes(): Promise<{ pid: number; type: string; cpuTime: number }[]>;
-  /** Call when `theme` answers something new. */
+  /** Call this when `theme` returns a new value. */
   themeChanged(): void;
   components(): Promise<unknown>;
   dispose(): Promise<void>;
@@ -163,7 +163,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
         return session && { contents, session: session.downloads };
       };
       const arrival = guests.arrivalOf(frameId);
-      // A download in a window that was refused belongs to the page that wanted the window.
+      // A download in a refused window belongs to the page that wanted the window.
       return arrival
         ? arrival.settled.promise.then((page) => of(page ?? pages.ofFrame(arrival.openerId ?? '')))
         : of(pages.ofFrame(frameId));
@@ -266,7 +266,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   };
 }
 
-/** What the first page of a start is told: its window is mostly as large as the last time. */
+/** The size reported to the first page after startup: its window is usually as large as last time. */
 function readRoom(file: StoredFile): PageRoom | null {
   try {
     return JSON.parse(Buffer.from(file.read() ?? []).toString()) as PageRoom;

@@ -9,7 +9,7 @@ let platform: TestPlatform;
 let window: Window;
 let site: Awaited<ReturnType<typeof serveSite>>;
 let other: Awaited<ReturnType<typeof serveSite>>;
-/** Ends the answer to the last "/slow". */
+/** Ends the response to the last "/slow" request. */
 let letGo: (() => void) | null = null;
 
 beforeAll(async () => {
@@ -45,7 +45,7 @@ afterAll(async () => {
 const paths = (entries: Iterable<NetworkEntry>) =>
   [...new Set([...entries].map(({ url }) => new URL(url).pathname))].filter((path) => path !== '/favicon.ico').sort();
 
-test('a page misses neither a request nor a message, from before the look and of every document, frame and worker after it', async () => {
+test('the inspector sees all requests and messages, including earlier ones and those of iframes and workers', async () => {
   const { page, settled } = await openGuest(platform, window, `${site.origin}/`);
   await settled();
   const inspection = await page.inspect();
@@ -88,11 +88,11 @@ test('a page misses neither a request nor a message, from before the look and of
   expect(messages.length).toBe(count);
 }, 120_000);
 
-test('values open up, elements tell their styles and can be picked, and a slowed network ends with the look', async () => {
+test('values can be expanded, elements can be picked, and throttling ends with the inspection', async () => {
   letGo = null;
   const { page, settled } = await openGuest(platform, window, `${site.origin}/next`);
   await expect.poll(() => letGo, soon).not.toBeNull();
-  // A look that begins just as a frame of another site arrives leaves that standing still (seen in 156).
+  // If inspection begins just as a cross-site frame arrives, that frame stays paused (seen in 156).
   const hasFrame = 'performance.getEntriesByType("resource").some(({ name }) => name.endsWith("/frame"))';
   await expect.poll(() => page.run(hasFrame), soon).toBe(true);
   const inspection = await page.inspect();
@@ -123,7 +123,7 @@ test('values open up, elements tell their styles and can be picked, and a slowed
       await delay(700);
       return changes - before;
     }, soon)
-    .toBe(0); // to look is no change
+    .toBe(0); // inspecting changes nothing
   const { rules, rect } = await inspection.element({ selector: '#one' });
   expect(rect.w).toBeGreaterThan(0);
   const declared = rules.flatMap(({ selector, declarations }) =>

@@ -13,10 +13,10 @@ beforeAll(async () => {
     '/plain': `${start}plain`,
     '/moved': (_request, response) => void response.writeHead(302, { location: '/wanted/late' }).end(),
     '/wanted/late': async (_request, response) => {
-      await new Promise((resolve) => setTimeout(resolve, 300)); // as over a network
+      await new Promise((resolve) => setTimeout(resolve, 300)); // like a network delay
       response.writeHead(200, { 'content-type': 'text/html' }).end(`${start}late`);
     },
-    // A frame that its page has looked into keeps the window of its blank document.
+    // If a page has accessed a frame, the frame keeps the window of its blank document.
     '/wanted/page': (_request, response) =>
       void response
         .writeHead(200, { 'content-type': 'text/html' })
@@ -36,7 +36,7 @@ test.each([
   ['page', { pages: 'all' }],
   ['own', 'guest'],
 ] as const)(
-  'a script in a world of its kind (%s) is there before the page, only where it is wanted, and talks to us alone',
+  'a script in the "%s" world runs before the page, only where it matches, and talks only to us',
   async (world, access) => {
     const told: unknown[] = [];
     const heard: unknown[] = [];
@@ -50,7 +50,7 @@ test.each([
     const session = platform.sessions.default;
     const remove = session.addScript('laid-sample', ['hello'], { world, match: ['http://*/wanted/*'] });
     const guest = await openGuest(platform, window, `${site.origin}/wanted/frame`);
-    await expect.poll(() => heard).toEqual(['answer']); // into a world of ours it may come late once, on a busy machine
+    await expect.poll(() => heard).toEqual(['answer']); // in our own worlds, the script may be late once on a busy machine
     told.length = heard.length = 0;
     await guest.during(() => guest.view(`load('${site.origin}/wanted/page')`));
     await expect.poll(() => heard.length, { timeout: 10_000 }).toBe(3);
@@ -78,7 +78,7 @@ test.each([
   60_000,
 );
 
-test('a long message arrives whole, and before what is sent after it', async () => {
+test('a long message arrives complete and before later ones', async () => {
   const heard: unknown[] = [];
   const ends = [
     platform.channels.handle('sample:here', 'guest', () => 'ready'),
@@ -93,7 +93,7 @@ test('a long message arrives whole, and before what is sent after it', async () 
   for (const end of ends) end();
 }, 60_000);
 
-test('a script for all sessions is in time, whichever windows are open', async () => {
+test('a script for all sessions runs in time in every window', async () => {
   const told: string[] = [];
   const end = platform.channels.handle('sample:here', { pages: 'all' }, ({ contents }, word) =>
     told.push(`${contents.session.partition} ${word}`),

@@ -27,7 +27,7 @@ type Laid = {
   /** The addresses of frames within a page that get the script. */
   frames: RegExp | null;
 };
-/** A page or a cross-site frame of one, as the engine counts them. `sure` are those that the engine has confirmed. */
+/** A page or one of its cross-site frames: one target each. `sure` are the scripts that the engine has confirmed. */
 type Spot = { send: Send; top: string | null; laid: Map<Laid, Promise<Fields>>; sure: Set<Laid> };
 
 export class LaidScripts {
@@ -35,7 +35,7 @@ export class LaidScripts {
   readonly #doors: Doors;
   readonly #scripts = new Set<Laid>();
   readonly #spots = new Map<string, Spot>();
-  /** The addresses that frames are on their way to, for those that another process will have. */
+  /** The addresses that frames are navigating to, for frames that will move to another process. */
   readonly #underway = new Map<string, string>();
 
   constructor(scriptText: ScriptText, doors: Doors) {
@@ -73,13 +73,13 @@ export class LaidScripts {
     };
   }
 
-  /** The names of the worlds apart that a document has. */
+  /** The names of a document's separate worlds (see `ApartWorld`). */
   worldsAt(url: string, isTop: boolean): string[] {
     const names = [...this.#scripts].filter((laid) => laid.isApart && fits(laid, url, isTop));
     return [...new Set(names.map(({ worldName }) => worldName!))];
   }
 
-  /** A page or frame has come, still before its first script. `isOpened`: another page has opened it, and can look into it already. */
+  /** A new page or frame, still paused before its first script. `isOpened`: opened by another page, which can access it already. */
   arrived(sessionId: string, frameId: string, send: Send, { isPage = true, isOpened = false } = {}): void {
     if (this.#spots.has(sessionId)) return;
     const spot: Spot = { send, top: isPage ? frameId : null, laid: new Map(), sure: new Set() };
@@ -89,7 +89,7 @@ export class LaidScripts {
     for (const laid of this.#scripts) if (!laid.match || (url && fits(laid, url, isPage))) lay(spot, laid, isOpened);
   }
 
-  /** The page turned out to be another session's. */
+  /** The page turned out to belong to another session. */
   withdraw(sessionId: string): void {
     const spot = this.#spots.get(sessionId);
     this.#spots.delete(sessionId);
@@ -123,9 +123,9 @@ export class LaidScripts {
     for (const laid of this.#scripts) {
       if (!laid.match) continue;
       if (!fits(laid, url, id === spot.top)) {
-        if (!parentId) takeBack(spot, laid); // the page's frames ask anew
+        if (!parentId) takeBack(spot, laid); // the page's frames get it again if needed
       } else if (!spot.sure.has(laid)) {
-        // A quick redirect has led here, or the address was known too late. By now the page could listen in its own world, so there the
+        // A quick redirect led here, or the address was known too late. By now the page could be listening in its own world, so there the
         // script has to wait for the next document.
         lay(spot, laid);
         if (laid.worldName) void runLate(spot, laid, id);
@@ -139,7 +139,7 @@ const isOurs = (pattern: string): boolean => toEngineAddress(pattern) !== patter
 const fits = ({ match, frames }: Laid, url: string, isTop: boolean): boolean =>
   (isTop ? match : frames)?.test(url) ?? true;
 
-/** A page that another one has opened may keep the window of its blank document, so the page's own world must have it there already. */
+/** A page opened by another one may keep the window of its blank document, so the script must already be in the page's own world there. */
 function lay({ send, laid: known, sure }: Spot, laid: Laid, isOpened = false): void {
   if (known.has(laid)) return;
   const { source, worldName } = laid;

@@ -6,7 +6,7 @@ import type { Server } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 
 export type Invitation = {
-  /** Where the socket goes. Good for one socket of one document of that origin. */
+  /** The URL of the socket. Valid for one socket of one document of that origin. */
   address: string;
   write(text: string): void;
   end(): void;
@@ -18,16 +18,16 @@ export type LaneServer = {
   close(): void;
 };
 
-/** The engine's switch that lets pages knock at our port, which follows. */
+/** The engine's switch that lets pages connect to our port; the port number follows. */
 export const LANE_RULE = '--ip-address-space-overrides=127.0.0.1:';
 
-/** Takes another port when the wanted one is in use. */
+/** Uses another port if the wanted one is taken. */
 export async function startLaneServer(wanted = 0): Promise<LaneServer> {
   const invited = new Map<string, { origin: string; come(socket: Socket): void }>();
   let web: Promise<Server> | undefined;
   const server = createServer((socket) => {
     socket.on('error', () => {});
-    if (invited.size === 0) return void socket.destroy(); // as if nobody were here
+    if (invited.size === 0) return void socket.destroy(); // as if nothing were listening
     void web?.then((http) => http.emit('connection', socket));
   });
   const open = (port: number) =>
@@ -36,13 +36,13 @@ export async function startLaneServer(wanted = 0): Promise<LaneServer> {
   server.unref();
   const { port } = server.address() as AddressInfo;
 
-  /** Loads what speaks with sockets only for the first who comes, which is long after the start. */
+  /** Loads the WebSocket code only for the first connection, long after startup. */
   const serve = async (): Promise<Server> => {
     const { WebSocketServer } = await import('ws');
     const sockets = new WebSocketServer({
       noServer: true,
       perMessageDeflate: false,
-      skipUTF8Validation: true, // the engine sends valid text only
+      skipUTF8Validation: true, // the engine only sends valid text
       maxPayload: 0,
     });
     const http = process.getBuiltinModule('node:http').createServer((request) => request.socket.destroy());

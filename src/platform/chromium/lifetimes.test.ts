@@ -18,7 +18,7 @@ afterAll(async () => {
   site?.close();
 }, 30_000);
 
-/** What is alive after a collection of garbage. A listener is a function, and what lists a page is a map or a set. */
+/** What is still alive after garbage collection. A function is a listener; a map or a set holds pages. */
 const alive = () => {
   const count = (kind: Parameters<typeof queryObjects>[0]) =>
     queryObjects(kind, { format: 'count' }) as unknown as number;
@@ -33,10 +33,10 @@ const alive = () => {
   };
 };
 
-test('200 pages that were opened and closed leave nothing behind', async () => {
+test('opening and closing 200 pages leaks nothing', async () => {
   const openAndClose = async (pages: number) => {
     const before = platform.contents.all().length;
-    // Closed at every moment of its life: while it is announced, while it loads, and when it is there.
+    // Closed at every stage: while announced, while loading, and when complete.
     await window.contents.run(`(async () => {
       for (let number = 0; number < ${pages}; number++) {
         const view = own.createGuestView({ url: '${site.origin}/page', tabId: 'many' });
@@ -50,7 +50,7 @@ test('200 pages that were opened and closed leave nothing behind', async () => {
       }
     })()`);
     await expect.poll(() => platform.contents.all().length, { timeout: 20_000 }).toBe(before);
-    await new Promise((resolve) => setTimeout(resolve, 1500)); // the engine is done with them a little later
+    await new Promise((resolve) => setTimeout(resolve, 1500)); // the engine releases them a little later
   };
   await (await openGuest(platform, window, `${site.origin}/page`)).settled();
   await openAndClose(20);

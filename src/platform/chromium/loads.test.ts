@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { Loads } from './loads.ts';
 
-test('a page whose certificate was refused keeps the reason', async () => {
+test('a page with a rejected certificate keeps the reason', async () => {
   vi.useFakeTimers();
   const url = 'https://bad.test/';
   const refused = { code: -202, description: 'ERR_CERT_AUTHORITY_INVALID', url, mainFrame: true };
@@ -22,7 +22,7 @@ test('a page whose certificate was refused keeps the reason', async () => {
   vi.useRealTimers();
 });
 
-test('why a page failed is no news of the next one, however late a busy window says it', async () => {
+test('a load failure is never attributed to the next page, even if a busy window reports it late', async () => {
   const [closed, next] = ['https://closed.test/', 'https://alpha.test/'];
   const told: unknown[] = [];
   let here = '';

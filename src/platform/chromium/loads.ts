@@ -13,60 +13,60 @@ import { type Step, TabPast } from './tab-past.ts';
 const ERROR_PAGE = 'chrome-error://';
 const FAILED = -2;
 const ABORTED = -3;
-/** The load was refused by a filter, or by the engine itself, which has no page to show for it. */
+/** The load was refused by a filter, or by the engine itself, which then shows no error page. */
 const REFUSED = -20;
-/** How long we wait for the element's word on why a load ended, which takes another road than the engine's events. */
+/** How long we wait for the element to say why a load ended. Its messages take a different path than the engine's events. */
 const PATIENCE_MS = 400;
-/** After a refusal the element's word is sure to come, but from a window that may be drawing itself for the first time. */
+/** After a refusal the element is sure to report, but its window may be rendering for the first time. */
 const REFUSAL_PATIENCE_MS = 5000;
-/** Characters of all addresses in a page's history. */
+/** Total length of all addresses in a page's history. */
 const HEAVY = 500_000;
-/** How long the engine may take to note a new document in its history: usually nothing, more when all processors are busy. */
+/** How long the engine may take to add a new document to its history: usually no time, more if all processors are busy. */
 const HISTORY_MS = 300;
 
 export type LoadsHost = {
   send: Send;
   emit<Name extends keyof ContentsEvents>(name: Name, ...details: ContentsEvents[Name]): void;
-  /** Tries a refused load again in another way. Nobody hears of the first attempt then. It may take a moment to decide. */
+  /** Retries a refused load in another way; the first attempt is then not reported. The decision may take a moment. */
   retries(failure: LoadFailure): boolean | Promise<boolean>;
 };
 
 export class Loads {
   url = '';
   loading = false;
-  /** The document at hand answers a form that was sent, which loading it anew would send again. */
+  /** The current document is the response to a submitted form, which a reload would submit again. */
   posted = false;
-  /** The page itself has begun the newest load. */
+  /** The page itself started the newest load. */
   byPage = false;
   canGoBack = false;
   canGoForward = false;
-  /** The addresses around the one at hand. */
+  /** The tab's history around the current address. */
   stacks: Stacks = {};
-  /** Judges each load that the page itself starts. */
+  /** Approves or refuses each load that the page itself starts. */
   guard: ((url: string, redirect: boolean) => boolean) | null = null;
 
   readonly #host: LoadsHost;
-  /** Whether the engine is loading, which may be ahead of what has been told. */
+  /** Whether the engine is loading, which may be ahead of the events emitted so far. */
   #busy = false;
-  /** The address that the last load set out for; redirects may have led elsewhere. */
+  /** The address that the last load requested; redirects may have led elsewhere. */
   #begun = '';
-  /** The address of the load before. */
+  /** The address of the previous load. */
   #left = '';
   #onErrorPage = false;
-  /** The address that the main frame is on its way to. */
+  /** The address that the main frame is navigating to. */
   #target: string | null = null;
   #failure: LoadFailure | null = null;
   #ending: NodeJS.Timeout | undefined;
-  /** A failed load of which somebody still decides whether it can go on, as after a bad certificate. */
+  /** A failed load that may still continue, pending a decision, for example about a bad certificate. */
   #undecided: LoadFailure | null = null;
-  /** The address that the page itself has asked for last. */
+  /** The address that the page itself requested last. */
   #asked = '';
   #asksWithForm = false;
   #posting = false;
   readonly #past = new TabPast();
-  /** A step whose page is to be the only one in the engine's list. */
+  /** A step whose page is to be the only entry in the engine's history. */
   #alone: (Step & { address: string }) | null = null;
-  /** A frame within the page went elsewhere since the history was read, which may be a step of its own. */
+  /** A frame in the page has navigated since the history was read, which may have added an entry. */
   #isStale = false;
   /** Events wait here while the history is read. */
   #queue: Promise<void> | null = null;
@@ -75,7 +75,7 @@ export class Loads {
     this.#host = host;
   }
 
-  /** What an earlier page of the same tab has left. */
+  /** Takes over the history of an earlier page of the same tab. */
   remember(past: Past): void {
     this.#past.remember(past);
     this.#readWay();
@@ -85,13 +85,13 @@ export class Loads {
     return this.#onErrorPage;
   }
 
-  /** Runs when everything before has been told. */
+  /** Runs once all earlier events have been emitted. */
   tell(event: () => void): void {
     if (!this.#queue) return event();
     this.#then(async () => event());
   }
 
-  /** Resolves when everything so far has been told. */
+  /** Resolves once all events so far have been emitted. */
   told(): Promise<void> {
     return new Promise((resolve) => this.tell(resolve));
   }
@@ -102,7 +102,7 @@ export class Loads {
   }
 
   started({ url: address, navigationType }: Fields): void {
-    if (this.#onErrorPage && navigationType === 'reload') return; // the engine tries again by itself
+    if (this.#onErrorPage && navigationType === 'reload') return; // the engine retries on its own
     clearTimeout(this.#ending);
     this.#undecided = null;
     if (address !== this.#begun) this.#left = this.#begun;
@@ -129,7 +129,7 @@ export class Loads {
   redirected(address: string): void {
     const url = fromEngineAddress(address);
     if (this.#isRefused(url, true)) return;
-    this.#posting = false; // the answer to a form counts as a page of its own after a redirect, which is nearly always right
+    this.#posting = false; // after a redirect, the response to a form counts as an ordinary page, which is nearly always right
     this.#target = address;
     this.tell(() => this.#host.emit('redirect', { url, mainFrame: true }));
   }
@@ -154,7 +154,7 @@ export class Loads {
     this.#arrive(address, { sameDocument: true }, this.#takeAlone(address));
   }
 
-  /** The engine is done with the frame, whatever came of it. */
+  /** The engine has finished with the frame, successfully or not. */
   stopped(): void {
     if (!this.#busy) return;
     if (this.#failure) return this.#fail(this.#failure);
@@ -170,15 +170,15 @@ export class Loads {
     );
   }
 
-  /** The element says why a load ended early. After a refusal the engine commits its error page, which completes the history. */
+  /** The element reports why a load ended early. After a refusal the engine commits its error page, which completes the history. */
   aborted(failure: LoadFailure): void {
     const told = { ...failure, url: fromEngineAddress(failure.url) };
-    const isLate = !this.#busy && failure.code === REFUSED; // a busy window says so when the engine is long done with it
+    const isLate = !this.#busy && failure.code === REFUSED; // a busy window reports this long after the engine has finished
     if (!failure.mainFrame || isLate) return this.tell(() => this.#host.emit('failed-load', told));
     if (!this.#busy) return;
     const isOvertaken = this.#target === null ? failure.url === this.#left : failure.url !== this.#target;
     if (isOvertaken) {
-      // A busy window says late why a load failed, and by then another page is on its way, which has not failed.
+      // A busy window reports late why a load failed. By then another load is in progress, which has not failed.
       const over = failure.code === REFUSED ? told : { ...told, code: ABORTED, description: 'ERR_ABORTED' };
       return this.tell(() => this.#host.emit('failed-load', over));
     }
@@ -186,12 +186,12 @@ export class Loads {
     else this.#failure = told;
   }
 
-  /** Somebody wants to load a failed page again. That is told, other than the engine's own tries. */
+  /** Someone reloads a failed page. Unlike the engine's own retries, this emits events. */
   reloads(): void {
     this.#onErrorPage = false;
   }
 
-  /** The engine goes on with a load that has failed. */
+  /** The engine continues a load that had failed. */
   resumed({ url }: LoadFailure): void {
     this.#target = toEngineAddress(url);
     this.#begin();
@@ -201,9 +201,9 @@ export class Loads {
     this.#isStale = true;
   }
 
-  /** Where that many steps lead. A page that the engine does not know must be loaded next. */
+  /** The entry that many steps away. If the engine does not know the page, it must be loaded next. */
   async step(by: number): Promise<Step | null> {
-    await this.#queue; // on a busy machine the page at hand may not stand in the history yet
+    await this.#queue; // on a busy machine the current page may not be in the history yet
     if (this.#isStale) {
       const { entries, currentIndex } = await this.#host.send('Page.getNavigationHistory');
       this.#isStale = false;
@@ -212,7 +212,7 @@ export class Loads {
     return this.#expect(this.#past.step(by));
   }
 
-  /** Back to the page at `url`, as if the tab had never gone on from there. */
+  /** Returns to the page at `url`, as if the tab had never left it. */
   undo(url: string): Step {
     return this.#expect(this.#past.undo(url));
   }
@@ -222,7 +222,7 @@ export class Loads {
     return step;
   }
 
-  /** The step to a page that is to be alone in the list; null when another load was faster, or took its place. */
+  /** The step to a page that is to be the only history entry; null if another load was faster or replaced it. */
   #takeAlone(begun: string): Step | null {
     if (begun !== this.#alone?.address) return null;
     const step = this.#alone;
@@ -238,7 +238,7 @@ export class Loads {
   }
 
   /**
-   * Whether the guard refuses the load. Nothing waits for the guard: a refused load is stopped on its way, long before a server can answer.
+   * Whether the guard refuses the load. The load does not wait for the guard: it is stopped in flight, long before a server can respond.
    */
   #isRefused(url: string, redirect: boolean): boolean {
     if (!this.byPage || !this.guard || this.guard(url, redirect)) return false;
@@ -259,7 +259,7 @@ export class Loads {
     clearTimeout(this.#ending);
     this.#busy = false;
     this.#target = null;
-    this.#takeAlone(this.#begun); // this load was stopped on its way; one that was asked for meanwhile is still to begin
+    this.#takeAlone(this.#begun); // this load was stopped; one requested in the meantime has yet to start
     this.tell(() => {
       this.loading = false;
       this.#host.emit('stop-loading');
@@ -274,7 +274,7 @@ export class Loads {
     if (retries === false) return this.#giveUp(failure);
     this.#undecided = failure;
     void retries.then((goesOn) => {
-      if (this.#undecided !== failure) return; // on its way elsewhere by now
+      if (this.#undecided !== failure) return; // has navigated elsewhere by now
       this.#undecided = null;
       if (!goesOn) this.#giveUp(failure);
     });
@@ -299,13 +299,13 @@ export class Loads {
     });
   }
 
-  /** The page's process tells of a new document a moment before the engine has it in the history. */
+  /** The page's process reports a new document a moment before the engine adds it to the history. */
   #readHistory(address: string, alone: Step | null): void {
     const before = this.#past.current?.id;
     this.#then(async () => {
       const asked = Date.now();
       for (let tries = 1; ; tries++) {
-        // The engine refuses to answer while one process takes the page over from another.
+        // The engine refuses to answer while the page moves from one process to another.
         const answer = await this.#host.send('Page.getNavigationHistory').catch(() => null);
         const current = answer?.entries[answer.currentIndex];
         const isNew = current?.url === address && (current.id !== before || tries > 2);
@@ -340,6 +340,9 @@ export class Loads {
   }
 }
 
-/** Some pages give themselves addresses of megabytes, and the engine tells all of them each time. Then we keep the list instead. */
+/**
+ * Some pages have addresses several megabytes long, and the engine sends the whole history each time. In that case we keep the list
+ * ourselves.
+ */
 const isHeavy = (entries: { url: string }[]): boolean =>
   entries.length > 1 && entries.reduce((sum, { url }) => sum + url.length, 0) > HEAVY;

@@ -8,7 +8,7 @@ import type { LetSites } from './let-sites.ts';
 import type { Page } from './page.ts';
 
 const REFUSAL = /access the `(loopback|local)` address space|ERR_BLOCKED_BY_LOCAL_NETWORK_ACCESS/;
-/** Of sockets the engine gives no reason. */
+/** For WebSockets the engine gives no reason. */
 const SOCKET = /^WebSocket connection to '([^']*)' failed: $/;
 
 export class LocalNetwork {
@@ -19,7 +19,7 @@ export class LocalNetwork {
     this.#rights = rights;
   }
 
-  /** What the user has decided holds from the first request of the next page on. */
+  /** The user's decision applies from the next page's first request. */
   goes({ session }: Page, url: string): void {
     const origin = originOf(url);
     if (session.permissions.stateOf('local-network', origin) === 'allow') return this.#let(origin);
@@ -27,7 +27,7 @@ export class LocalNetwork {
     this.#sites.delete(origin);
   }
 
-  /** The page has to try again by itself: what was refused is lost. */
+  /** The page has to retry on its own: the refused request is lost. */
   async logged(page: Page, text: string): Promise<void> {
     const { url } = page;
     const socket = SOCKET.exec(text)?.[1];

@@ -6,13 +6,13 @@ import type { Rect } from '../window.ts';
 import type { Page } from './page.ts';
 import type { Target } from './page-link.ts';
 
-/** The page that opens a window, and where on the screen that is to stand. */
+/** The page that opens a window, and the window's position on the screen. */
 export type Opener = { page: Page; place: Rect };
 
-/** The engine's thin edges left and right, which it does not count to the width. */
+/** The engine's thin borders on the left and right, which it does not include in the width. */
 const EDGES = 8;
 
-/** The opener stands still until the new page is let go, so nobody waits for its answer. */
+/** The opener is blocked until the new page is resumed, so we don't wait for its answer. */
 export async function openFrom({ connection, sessionId }: Target, path: string, place: Rect): Promise<void> {
   const { x, y, width, height } = place;
   const size = `left=${x},top=${y},width=${width - EDGES},height=${height - EDGES}`;

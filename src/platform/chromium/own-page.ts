@@ -3,7 +3,7 @@ import { isPageGone } from '../errors.ts';
 import { BLANK_PAGE } from './app-server.ts';
 import { type Connection, ProtocolError } from './connection.ts';
 
-/** Opens the page at the first script, and a new one after the page or the engine was lost. */
+/** Opens the page for the first script, and a new one if the page or the engine is lost. */
 export function ownPage(engine: {
   connection: Connection;
   origin: string;
@@ -18,7 +18,7 @@ export function ownPage(engine: {
       try {
         return await evaluate(connection, await used.sessionId, script);
       } catch (error) {
-        if (!(error instanceof ProtocolError || isPageGone(error))) throw error; // the script's own failure
+        if (!(error instanceof ProtocolError || isPageGone(error))) throw error; // an error in the script itself
         if (opened === used) opened = null;
         if (isAgain || connection.closed) throw error;
       }
@@ -27,7 +27,7 @@ export function ownPage(engine: {
 }
 
 async function open(connection: Connection, origin: string, createHidden: () => Promise<string>): Promise<string> {
-  // Blank at first: a new page with the app's address is taken for the window that is being opened.
+  // Blank at first: a new page with the app's address would be mistaken for the window being opened.
   const targetId = await createHidden();
   const { sessionId } = await connection.send('Target.attachToTarget', { targetId, flatten: true });
   for (const name of ['window-management', 'clipboard-read', 'clipboard-write']) {
@@ -37,14 +37,14 @@ async function open(connection: Connection, origin: string, createHidden: () => 
     connection.listen(sessionId, (method) => {
       if (method === 'Page.domContentEventFired') resolve();
       if (method !== 'Inspector.targetCrashed') return;
-      connection.forget(sessionId); // the session would answer nothing any more
+      connection.forget(sessionId); // the session would no longer answer
       void connection.send('Target.closeTarget', { targetId });
     }),
   );
   await connection.send('Page.enable', {}, sessionId);
   await connection.send('Page.navigate', { url: `${origin}/${BLANK_PAGE}` }, sessionId);
   await loaded;
-  await connection.send('Emulation.setFocusEmulationEnabled', { enabled: true }, sessionId); // the clipboard is only for pages with the focus
+  await connection.send('Emulation.setFocusEmulationEnabled', { enabled: true }, sessionId); // only focused pages can use the clipboard
   return sessionId;
 }
 

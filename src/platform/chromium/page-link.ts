@@ -7,10 +7,10 @@ export type Target = { connection: Connection; sessionId: string; targetId: stri
 export class PageLink {
   target: Target | null = null;
   #attached = this.#wait();
-  /** The page's own session with the engine and those of its cross-site frames. */
+  /** The sessions of the page itself and its cross-site frames. */
   readonly #sessions = new Set<string>();
 
-  /** Resolves when the engine has the page, for what has time until then. Rejects when the page goes before. */
+  /** Resolves when the engine has the page, for commands that can wait until then. Rejects if the page is closed first. */
   get attached(): Promise<Target> {
     return this.#attached.promise;
   }
@@ -29,14 +29,14 @@ export class PageLink {
     this.#sessions.delete(sessionId);
   }
 
-  /** Nothing comes from the engine any more, and whoever waits for an answer is told. */
+  /** The engine sends nothing more; rejects whatever still waits for an answer. */
   leave(): void {
     for (const sessionId of this.#sessions) this.target?.connection.forget(sessionId);
     this.#sessions.clear();
     this.target = null;
   }
 
-  /** The next engine is to have the page. */
+  /** The page waits for the next engine. */
   renew(): void {
     this.#attached = this.#wait();
   }
@@ -53,7 +53,7 @@ export class PageLink {
     const { target } = this;
     if (target) return target.connection.send(method, params, target.sessionId);
     const refused = Promise.reject(new PageGone('The page is gone.'));
-    refused.catch(() => {}); // most commands are sent without a look at the answer
+    refused.catch(() => {}); // most commands ignore the answer
     return refused;
   };
 
@@ -68,7 +68,7 @@ export class PageLink {
   }
 }
 
-/** Lets frames go on that still come until the engine has closed the page too: one that stands still may share its process with others. */
+/** Resumes frames that still arrive before the engine has closed the page: a paused frame may share its process with others. */
 function letFramesGo({ connection, sessionId: own }: Target): void {
   connection.listen(own, (method, { sessionId }) => {
     if (method === 'Target.attachedToTarget') void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);

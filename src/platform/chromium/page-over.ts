@@ -16,7 +16,7 @@ export function layOver(
   { session, url, place }: { session: PartitionSession; url: string; place: PlaceOver },
 ): PageOver {
   const { window, element } = below;
-  if (below.destroyed || !element || window?.kind !== 'shell') throw new PageGone('There is no page to lie over.');
+  if (below.destroyed || !element || window?.kind !== 'shell') throw new PageGone('The page underneath is gone.');
   const owner = (window as EngineWindow).frame;
   const page = pages.create({ kind: 'popup', session, window, opener: below, wanted: url });
   const token = GUEST_NAME + crypto.randomUUID();

@@ -18,7 +18,7 @@ export class PageProcesses {
     this.#send = send;
   }
 
-  /** The process of the page with this target. 0 when the engine does not tell, as while somebody else records. */
+  /** The process id of the page with this target. 0 if the engine can't tell, for example while someone else is recording. */
   async of(targetId: string): Promise<number> {
     if (!this.#found.has(targetId)) {
       this.#reading ??= oneByOne(() => this.#read()).finally(() => {
@@ -53,7 +53,7 @@ export class PageProcesses {
   }
 }
 
-/** The engine makes one recording at a time. */
+/** The engine supports one recording at a time. */
 let last: Promise<unknown> = Promise.resolve();
 function oneByOne(read: () => Promise<void>): Promise<void> {
   const done = last.then(read).catch(() => {});

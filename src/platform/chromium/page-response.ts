@@ -6,10 +6,10 @@ import type { Fields } from './connection.ts';
 import { fileNameIn } from './file-name.ts';
 import type { Page } from './page.ts';
 
-/** How long a server may take to name a file. Nobody waits for the name. */
+/** How long a server may take to name a file. Nothing waits for the name. */
 const NAME_MS = 10_000;
 
-/** Reads it from the page, which knows the status from its start. A busy page answers late. Null when it knows nothing. */
+/** Reads the response from the page, which knows the status from the start. A busy page answers late. Null if it knows nothing. */
 export async function readResponse(
   page: Page,
   { url, mimeType }: Fields,
@@ -20,7 +20,10 @@ export async function readResponse(
   return { ...head, fileName: mimeType === 'application/pdf' ? await readFileName(page, url) : undefined };
 }
 
-/** The engine still has most headers in its cache. For others the server is asked for them alone, unless the address has a name already. */
+/**
+ * The engine still has most headers in its cache. For others, we request only the headers from the server, unless the address already
+ * contains a name.
+ */
 async function readFileName(page: Page, url: string): Promise<string | undefined> {
   const cache = page.posted || /\.pdf$/i.test(URL.parse(url)?.pathname ?? '') ? 'only-if-cached' : 'force-cache';
   const script = `fetch(location.href, { method: 'HEAD', mode: 'same-origin', cache: '${cache}', signal: AbortSignal.timeout(${NAME_MS}) })

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PageScripts } from '../../shared/page-scripts.ts';
 
-/** An expression that runs the script and has its answer as value. */
+/** An expression that runs the script and evaluates to its result. */
 export type ScriptText = <Name extends keyof PageScripts>(
   name: Name,
   ...given: Parameters<PageScripts[Name]>

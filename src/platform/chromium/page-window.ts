@@ -10,7 +10,7 @@ import type { Launch } from './windows.ts';
 
 export type PageWindowOptions = { title: string; url: string; width: number; height: number };
 
-/** The page arrives like any guest; `token` is the name by which it is known then. */
+/** The page arrives like any guest, identified by `token`. */
 export function preparePage(
   { title, url, width, height }: PageWindowOptions,
   partition: string,
@@ -29,7 +29,7 @@ export function preparePage(
       path: small.path,
       prepare(send) {
         small.prepare(send);
-        // In the page's own world, the only one that sees what the element's events carry.
+        // Runs in the page's own world, the only one that sees the details of the element's events.
         send('Page.addScriptToEvaluateOnNewDocument', {
           source: scriptText('page-window', { token, src: url, partition }),
         });
@@ -39,8 +39,8 @@ export function preparePage(
 }
 
 /**
- * What is typed before the page can hear it comes to the window's own page. Tell the returned function each page that the window
- * shows: as soon as that is drawn it gets the keyboard, and what was typed.
+ * Keys pressed before the page can receive them go to the window's own page. Call the returned function for each page that the window
+ * shows: once drawn, the page gets the focus and those keys.
  */
 export function keepEarlyKeys(window: SmallWindow): (page: Page) => void {
   const early: TimedKey[] = [];
@@ -54,7 +54,7 @@ export function keepEarlyKeys(window: SmallWindow): (page: Page) => void {
   });
   return (page) => {
     const look = async () => {
-      if (!(await page.run(`${DRAWN}.then(() => true)`).catch(() => false))) return; // it has gone on to another document
+      if (!(await page.run(`${DRAWN}.then(() => true)`).catch(() => false))) return; // it has navigated to another document
       stop();
       page.element?.tell('keyboard');
       if (!page.focused) await new Promise((resolve) => page.once('focus', () => resolve(null)));

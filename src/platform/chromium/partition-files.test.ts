@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { hasPartitionFiles, removeCaches, removePartitionFiles } from './partition-files.ts';
 
 test.each(['iX+xgKrAGIv9zZ=', 'iu6KvW2sqLCgH4/shtpeUNKAAdA='])(
-  'a partition is found and removed in the folder that the engine names %s',
+  "a partition is found and removed in the engine's folder %s",
   async (app) => {
     const profile = mkdtempSync(join(tmpdir(), 'partition-'));
     const own = join(profile, 'Default/Storage/ext', app);

@@ -5,17 +5,17 @@
 import { existsSync, promises, readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 
-/** Whether a page has ever been in the partition. */
+/** Whether the partition has ever had a page. */
 export const hasPartitionFiles = (profile: string, partition: string): boolean =>
   foldersOf(profile, partition).length > 0;
 
-/** Clearing alone leaves what was stored in the engine's journals until they are written anew. */
+/** Clearing alone leaves the data in the engine's journals until they are rewritten. */
 export async function removePartitionFiles(profile: string, partition: string): Promise<void> {
   for (const folder of foldersOf(profile, partition))
     await promises.rm(folder, { recursive: true, force: true, maxRetries: 3 });
 }
 
-/** What the engine would load or compute again. Only while it does not run. */
+/** Deletes what the engine would load or compute again. Only while it is not running. */
 export function removeCaches(profile: string): void {
   const folders = [profile, join(profile, 'Default'), ...partitionFolders(join(profile, EXTENSIONS))];
   for (const folder of folders.filter((path) => existsSync(path)))
@@ -36,7 +36,7 @@ function foldersOf(profile: string, partition: string): string[] {
 
 const EXTENSIONS = 'Default/Storage/ext';
 
-/** An app's name there is in Base64, whose slashes make folders within folders. */
+/** App names are stored there in Base64, whose slashes create nested folders. */
 function partitionFolders(folder: string): string[] {
   const folders = existsSync(folder) ? readdirSync(folder, { withFileTypes: true }) : [];
   return folders

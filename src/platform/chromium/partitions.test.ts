@@ -12,7 +12,7 @@ let platform: TestPlatform;
 let window: Window;
 let site: Awaited<ReturnType<typeof serveSite>>;
 let files = 0;
-// Sealing is tested with the keyring; here it only has to be seen that nothing is written unsealed.
+// Encryption is tested with the keyring; this test only checks that nothing is written unencrypted.
 const secrets: Secrets = {
   available: true,
   backend: 'test',
@@ -49,7 +49,7 @@ afterAll(async () => {
   site?.close();
 }, 30_000);
 
-test('the sign-in cookie can be written and read before any page lives, and its changes are told', async () => {
+test('the sign-in cookie can be read and written before any page exists, and its changes are reported', async () => {
   const { cookies } = platform.sessions.default;
   const changes: string[] = [];
   const off = cookies.on('changed', ({ cookie, removed, cause }) =>
@@ -63,13 +63,13 @@ test('the sign-in cookie can be written and read before any page lives, and its 
   await expect
     .poll(() => changes, { timeout: 20_000 })
     .toEqual(['+early explicit', '-early overwrite', '+secret-7 explicit']);
-  // Known to the next start without a page, and never readable on disk.
+  // The next start knows it without a page, and it is never readable on disk.
   const file = join(platform.userData, 'engine/vantle-cookies');
   await expect.poll(() => secrets.decrypt(readFileSync(file))).toContain('secret-7');
   expect(readFileSync(file, 'latin1')).not.toContain('secret-7');
   expect(new CookieMirror(plainFile(file), () => secrets).read('')?.cookies).toMatchObject([{ value: 'secret-7' }]);
 
-  // A page may sign out without going anywhere, or reading what the server says to that.
+  // A page may sign out without navigating or reading the server's response.
   await guest.view(`load('${site.origin}/app')`);
   await expect
     .poll(() => guest.page.run('typeof onclick', { world: 0 }).catch(() => ''), { timeout: 20_000 })
@@ -79,7 +79,7 @@ test('the sign-in cookie can be written and read before any page lives, and its 
   off();
 }, 60_000);
 
-test('cookies are read without a page alive; one is opened only where there can be any', async () => {
+test('cookies can be read without an open page, and a page is opened only if there may be any', async () => {
   const opened: string[] = [];
   const off = platform.contents.on('created', ({ session }) => opened.push(session.partition));
   const cookies = (partition: string) => platform.sessions.of(partition).cookies.get({ url: site.origin });
@@ -97,7 +97,7 @@ test('cookies are read without a page alive; one is opened only where there can 
   off();
 }, 60_000);
 
-test('requests are held only where a rule says so, and then refused, changed or answered by us', async () => {
+test('only requests that match a rule are intercepted, and can be blocked, redirected, or answered', async () => {
   const session = platform.sessions.default;
   const seen: string[] = [];
   const ends = [
@@ -123,19 +123,19 @@ test('requests are held only where a rule says so, and then refused, changed or 
   expect(await guest.page.run('document.cookie + (localStorage.kept ?? "")')).toBe('');
 }, 60_000);
 
-test('a file that was kept is asked for again as soon as the cache is cleared', async () => {
+test('clearing the cache makes the next request fetch the file again', async () => {
   const guest = await openGuest(platform, window, `${site.origin}/child`);
   await guest.settled();
   const read = () => guest.page.run("fetch('/file').then((file) => file.text())");
   for (let round = 0; round < 3; round++) {
     let kept = await read();
-    for (let seen = await read(); seen !== kept; seen = await read()) kept = seen; // what comes while files are deleted may go with them
+    for (let seen = await read(); seen !== kept; seen = await read()) kept = seen; // anything written during deletion may go too
     await platform.sessions.default.clearStorage({ origins: [site.origin], kinds: ['cache'] });
     expect(await read()).not.toBe(kept);
   }
 }, 60_000);
 
-test('a window that a page opens is judged, floats over it and keeps its opener; it goes with either', async () => {
+test('a popup needs approval, floats over its opener, and closes with its opener or its window', async () => {
   const popup = async (path: string) => {
     const opener = await openGuest(platform, window, `${site.origin}${path}`);
     await opener.settled();
@@ -178,7 +178,7 @@ test('a window that a page opens is judged, floats over it and keeps its opener;
   expect(platform.contents.all()).toHaveLength(count);
 }, 90_000);
 
-test('a guest in the storage of another identity is closed', async () => {
+test("a guest using another identity's storage is closed", async () => {
   const other = platform.openWindow('persist:other');
   const rightful = await openGuest(platform, other, `${site.origin}/app`);
   await rightful.settled();

@@ -6,7 +6,7 @@ const key = (code: string, time = 1000) => ({
   time,
 });
 
-test('keys that the engine gives back to the frame do not go round; each arrives once the page has the keyboard, or ends', async () => {
+test('keys returned by the engine do not loop, and arrive once the page has focus', async () => {
   vi.useFakeTimers();
   try {
     let hasKeyboard = false;

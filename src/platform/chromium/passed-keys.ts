@@ -6,23 +6,23 @@ import type { Send } from './connection.ts';
 type Options = {
   send: Send;
   hasKeyboard(): Promise<boolean>;
-  /** Asks the frame once more to give the page the keyboard. */
+  /** Asks the frame again to give the page the focus. */
   wantKeyboard(): void;
 };
 
-/** How long keys wait for the keyboard: longer than the engine needs to move it, even on a busy machine. */
+/** How long keys wait for the focus: longer than the engine needs to move it, even on a busy machine. */
 const MOVE_MS = 2000;
 const LOOK_MS = 50;
-/** More than anybody types while a page is on its way: all of it may come back at once. */
+/** More than anyone types while a page is loading: all of it may come back at once. */
 const MOST_SENT = 500;
 
 /**
- * The engine gives keys that we send to whoever has the keyboard. As long as that is the frame, the frame passes them on again. So a key
- * that comes for the second time waits until the page has the keyboard, or ends here: no key goes round.
+ * The engine delivers the keys we send to whichever page has the focus. While that is the frame, it passes them on again. So a key that
+ * arrives a second time waits until the page has the focus, or is dropped: no key goes around in circles.
  */
 export class PassedKeys {
   readonly #options: Options;
-  /** What was sent last. The event that is made of a key has its time, so that the page can put letters in their order. */
+  /** The last keys sent. The resulting event has the key's time, so that the page can order what was typed. */
   readonly #sent: { code: string; time: number }[] = [];
   #last = Promise.resolve();
   #heard = Promise.resolve();
@@ -31,12 +31,12 @@ export class PassedKeys {
     this.#options = options;
   }
 
-  /** Resolves once a document has heard each key so far. */
+  /** Resolves once a document has received every key so far. */
   get heard(): Promise<void> {
     return this.#heard;
   }
 
-  /** Resolves once a document has heard the key. `mayBeBack`: the frame may have passed it on before. */
+  /** Resolves once a document has received the key. `mayBeBack`: the frame may have passed it on before. */
   press(key: TimedKey, mayBeBack = true): Promise<void> {
     return (this.#heard = this.#press(key, mayBeBack));
   }

@@ -7,7 +7,7 @@ import type { Page } from './page.ts';
 
 type Answer = (request: PermissionRequest) => Promise<boolean> | boolean;
 
-/** The engine's names for what it asks its elements. The last ones are asked for by scripts of ours. */
+/** The engine's names for the permissions it requests through its elements. The last ones are requested by our scripts. */
 const NAMES: Record<string, PermissionName> = {
   media: 'media',
   geolocation: 'geolocation',
@@ -19,7 +19,7 @@ const NAMES: Record<string, PermissionName> = {
   localNetwork: 'local-network',
 };
 
-/** The engine has one name for both, and each by its own. */
+/** The engine has one name for both, and a separate name for each. */
 const LOCAL_NETWORK = ['local-network-access', 'local-network', 'loopback-network'];
 
 /** Our permissions by the names that pages use in `permissions.query`. */
@@ -35,7 +35,7 @@ const STATES: Record<string, PermissionName> = {
   ...Object.fromEntries(LOCAL_NETWORK.map((name) => [name, 'local-network'])),
 };
 
-/** Permissions that the app itself must hold before a page in it can be given them. */
+/** Permissions that the app itself needs before its embedded pages can get them. */
 export const APP_PERMISSIONS = [
   'geolocation',
   'camera',
@@ -45,7 +45,7 @@ export const APP_PERMISSIONS = [
   'window-management',
 ];
 
-/** What every page may have without a question, and what the engine would else refuse to embedded ones. */
+/** Allowed for every page without asking; the engine would otherwise refuse them to embedded pages. */
 export const FREE_PERMISSIONS = ['screen-wake-lock', 'persistent-storage'];
 
 export function servePermissionStates(channels: PageChannels): void {
@@ -58,15 +58,15 @@ export class SessionPermissions {
   answer: Answer | null = null;
   check: ((permission: PermissionName, origin: string) => SitePermState) | null = null;
 
-  /** A site's permission; null for those that are not decided here. */
+  /** A site's permission; null for permissions that are not decided here. */
   stateOf(name: string, origin: string): SitePermState | null {
     const permission = STATES[name];
     return permission === undefined || !this.check ? null : this.check(permission, origin);
   }
 
   async asked(page: Page, { permission: name, url }: { permission: string; url: string }): Promise<boolean> {
-    if (name === 'download') return true; // judged when it begins, with all that is known of it then
-    if (name === 'filesystem') return true; // the site's own storage, which shows nobody's files
+    if (name === 'download') return true; // decided when it starts, with everything known by then
+    if (name === 'filesystem') return true; // the site's own storage, which exposes nobody's files
     const permission = NAMES[name];
     if (!permission || !this.answer) return false;
     const origin = URL.parse(url)?.origin ?? '';
@@ -76,11 +76,11 @@ export class SessionPermissions {
         permission,
         requestingUrl: url,
         mainFrame: origin === URL.parse(page.url)?.origin,
-        // The engine does not say which of the two the page wants, and gives both.
+        // The engine does not say which of the two the page wants, and grants both.
         mediaTypes: permission === 'media' ? ['audio', 'video'] : [],
       });
     } catch (error) {
-      console.warn('[permissions] refused after a failure:', error);
+      console.warn('[permissions] denied because of an error:', error);
       return false;
     }
   }

@@ -13,7 +13,7 @@ export class EncodedPicture implements Picture {
   readonly width: number;
   readonly height: number;
   readonly #bytes: Uint8Array;
-  /** Another width than the bytes have. They are drawn anew only once, in the format that is asked for in the end. */
+  /** A width other than that of the bytes. The image is redrawn only once, in the format that is finally requested. */
   readonly #scaled: { width?: number };
 
   constructor(bytes: Uint8Array, scaledTo?: number) {
@@ -54,7 +54,7 @@ export const enginePictures: Pictures = {
 
 const isPng = (bytes: Uint8Array) => bytes[0] === 0x89 && bytes[1] === 0x50;
 
-/** The size of a PNG or JPEG; anything else counts as empty. */
+/** The size of a PNG or JPEG; zero for anything else. */
 function sizeOf(bytes: Buffer): { width: number; height: number } {
   if (isPng(bytes) && bytes.length > 24) return { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) };
   for (
@@ -63,7 +63,7 @@ function sizeOf(bytes: Buffer): { width: number; height: number } {
     at += 2 + bytes.readUInt16BE(at + 2)
   ) {
     const marker = bytes[at + 1]!;
-    // Frame headers, among which three markers mean something else.
+    // Frame headers; three markers in this range mean something else.
     if (marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker))
       return { width: bytes.readUInt16BE(at + 7), height: bytes.readUInt16BE(at + 5) };
   }

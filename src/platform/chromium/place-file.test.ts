@@ -8,7 +8,7 @@ const SHARED = '/dev/shm';
 const hasOtherDisk = existsSync(SHARED) && statSync(SHARED).dev !== statSync(tmpdir()).dev;
 
 test.each([['this disk', tmpdir()], ...(hasOtherDisk ? [['another disk', SHARED]] : [])])(
-  'files of one name that end together on %s all stay, at places that nobody else has',
+  'files with the same name that finish together on %s each get their own place',
   async (_what, parent) => {
     const from = mkdtempSync(join(tmpdir(), 'place-'));
     const to = mkdtempSync(join(parent!, 'place-'));

@@ -8,12 +8,12 @@ import { copyFile, link, mkdir, open, readdir, readFile, rename, rm, stat, write
 import { basename, dirname, join, parse } from 'node:path';
 
 type IsTaken = (path: string) => boolean;
-/** `part` is what half a copy is called, so that it does not look like the file. */
+/** `part` is the name of an incomplete copy, so that it can't be mistaken for the file. */
 type Order = { places: string[]; part: string };
 
 /**
- * Moves the file to the first of the places whose folder takes it, as "name (1).txt" and so on when the name is taken, and answers where it
- * lies now. `desk` is the folder where the file waits, on the disk where it lies already.
+ * Moves the file to the first of the places whose folder accepts it, renamed to "name (1).txt" and so on if the name is taken, and returns
+ * its new path. `desk` is the folder where the file waits, on the disk where it already is.
  */
 export async function placeFile(
   file: string,
@@ -29,7 +29,7 @@ export async function placeFile(
   return carryOut(mine, order, isTaken);
 }
 
-/** Puts files into their places that an earlier run could not move. */
+/** Moves files to their places that an earlier run could not move. */
 export async function placeLeftFiles(desk: string): Promise<void> {
   for (const name of await readdir(desk).catch(() => [])) {
     if (!name.endsWith('.json')) continue;
@@ -41,7 +41,7 @@ export async function placeLeftFiles(desk: string): Promise<void> {
       if (await stat(mine).catch(() => null)) await carryOut(mine, order);
       else await rm(note);
     } catch (error) {
-      console.warn('[downloads] a finished file still waits for its place:', error);
+      console.warn('[downloads] could not move a finished file yet:', error);
     }
   }
 }
@@ -87,7 +87,7 @@ async function moveToFreeName(file: string, wanted: string, isTaken: IsTaken): P
   }
 }
 
-/** False when there is something already. Another program may put it there at any moment, so the system decides. */
+/** False if the file exists. Another program may create it at any moment, so the check is left to the system. */
 async function moves(file: string, path: string): Promise<boolean> {
   try {
     await link(file, path); // unlike a rename, a link never replaces a file
@@ -97,7 +97,7 @@ async function moves(file: string, path: string): Promise<boolean> {
     if (codeOf(error) === 'EEXIST') return false;
     if (codeOf(error) === 'EXDEV') throw error;
   }
-  // Some disks know no links. An empty file of ours holds the place for a moment there.
+  // Some disks don't support links. There, an empty file of ours reserves the name for a moment.
   try {
     await (await open(path, 'wx')).close();
   } catch (error) {

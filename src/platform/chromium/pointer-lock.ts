@@ -13,9 +13,9 @@ import type { Sender } from '../channels.ts';
 import type { PageChannels } from './channels.ts';
 import type { Page } from './page.ts';
 
-/** Pages whose element is asked for the mouse right now, with the way to answer them. */
+/** Pages whose element has a pending pointer lock request, with the function that answers it. */
 const asked = new WeakMap<Page, (isLocked: boolean) => void>();
-/** The way to the document that has the mouse. */
+/** Sends to the document that has locked the pointer. */
 const holders = new WeakMap<Page, Sender['document']['tell']>();
 
 export function servePointerLocks(channels: PageChannels): void {
@@ -25,7 +25,7 @@ export function servePointerLocks(channels: PageChannels): void {
     if (!element || !window || !(await page.session.permissions.asked(page, { permission: 'pointerLock', url })))
       return false;
     if (page.destroyed || !page.shown) return false;
-    await window.contents.run('0', { gesture: true }); // the engine locks the mouse only after a press in the document that asks
+    await window.contents.run('0', { gesture: true }); // the engine locks the pointer only after a user gesture in the requesting document
     const isLocked = await new Promise<boolean>((resolve) => {
       asked.get(page)?.(false);
       asked.set(page, resolve);

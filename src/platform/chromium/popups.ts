@@ -20,7 +20,7 @@ const DISPOSITIONS: Record<string, OpenRequest['disposition']> = {
   new_popup: 'popup',
 };
 
-/** The address of the next window that a page opens, by the page's own word. The window itself begins blank. */
+/** The address of the next window that a page opens, as reported by the page. The window itself starts blank. */
 const plans = new WeakMap<Contents, string>();
 
 export function planPopup({ contents, frame }: Sender, address: unknown): void {
@@ -29,7 +29,7 @@ export function planPopup({ contents, frame }: Sender, address: unknown): void {
   else plans.delete(contents);
 }
 
-/** An element's page wants a window. `wish` is the element's number for the request. */
+/** The page of an element wants to open a window. `wish` is the element's number for the request. */
 export function openPopup(
   { pages, guests }: { pages: Pages; guests: Guests },
   owner: Page,
@@ -56,11 +56,11 @@ export function openPopup(
     void page.catchUp().catch(() => {});
   }
   opener.openPolicy?.opened?.(page);
-  const order = { wish, token, url, joined: arrival !== null }; // a popup whose page never arrived is loaded anew
-  // A small window does not say when it has the popup. In all others we wait, since the popup's element then judges its requests.
+  const order = { wish, token, url, joined: arrival !== null }; // a popup whose page never arrived is loaded again
+  // A small window does not report when it has the popup. For all others we wait, since the popup's element then checks its requests.
   const placed = owner.kind === 'chrome' ? opener.element?.ask('popup', order) : opener.element?.tell('popup', order);
   void Promise.resolve(placed)
-    .catch(() => {}) // the opener has gone, and with it the popup
+    .catch(() => {}) // the opener is gone, and the popup with it
     .then(() => arrival?.goOn());
-  if (arrival) page.element?.attached(); // told once more, now that there is an element to hear it
+  if (arrival) page.element?.attached(); // repeated now that an element can receive it
 }

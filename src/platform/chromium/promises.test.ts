@@ -3,7 +3,7 @@ import { OWN_WORLD } from '../contents.ts';
 import { keepsItsPromises } from '../testing/promises.ts';
 import { serveSite, startTestPlatform, type TestPlatform } from './testing/site.ts';
 
-describe('the platform with the engine', () => {
+describe('the engine platform', () => {
   let platform: TestPlatform;
   let site: Awaited<ReturnType<typeof serveSite>>;
   beforeAll(async () => {

@@ -11,8 +11,8 @@ import type { Page } from './page.ts';
 import type { EngineWindows } from './windows.ts';
 
 /**
- * What takes the page elsewhere comes after all that its window has yet to hear of the page: that somebody has written there, and that its
- * document has come, which would end the question whether to leave.
+ * Commands that leave the page are emitted after its queued events: that the user has typed there, and that its document has loaded, which
+ * would close the prompt about leaving.
  */
 const LEADS_ON: ReadonlySet<string> = new Set(['reload', 'hard-reload', 'back', 'forward']);
 
@@ -28,19 +28,22 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   followPlayers(channels);
   const keyboard = new FrameKeyboard();
   let last: { page: Page | null; time: number } = { page: null, time: 0 };
-  /** A page beside the one with the keyboard was pressed. What the other still hears, until the keyboard has moved, is for that page. */
+  /**
+   * Set after a click in a page next to the focused one. Keys that the focused page still receives before the focus moves are meant for the
+   * clicked page.
+   */
   let moves: { from: Page; to: Page } | null = null;
   const pressed = (page: Page, time: number) => {
     const from = last.page;
-    if (!page.shown) return; // nobody can press what is out of sight, whatever it says
+    if (!page.shown) return; // a hidden page can't be clicked, whatever it reports
     moves = null;
     if (!from?.shown || from === page || from.window !== page.window) return;
-    if (from.kind === 'chrome' || page.kind === 'chrome') return; // the frame sees to that itself
+    if (from.kind === 'chrome' || page.kind === 'chrome') return; // the frame handles that itself
     moves = { from, to: page };
     void from.send('quib:send-keys', time);
-    if (!from.focused) void from.send('quib:keep-keys', sharedTime()); // it hears nothing more
+    if (!from.focused) void from.send('quib:keep-keys', sharedTime()); // it receives no more keys
   };
-  /** Ctrl is heard by the document that has the keyboard alone, and the wheel may turn over any other one. */
+  /** Only the focused document receives the Ctrl key, but the mouse wheel may be over any other one. */
   const tellOfControl = ({ session, window }: Page) => {
     for (const page of session.pages)
       if (page.window === window && (page.shown || page.kind === 'chrome')) void page.send('quib:control');
@@ -50,7 +53,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   hear('quib:fullscreen', (page, frame, on) => {
     if (!frame.top) return;
     page.told('fullscreen', on);
-    if (on) page.onceLeft(() => page.told('fullscreen', false)); // a document that goes says nothing any more
+    if (on) page.onceLeft(() => page.told('fullscreen', false)); // an unloaded document reports nothing more
   });
   hear('quib:printing', (page, frame, on) => frame.top && page.told('printing', on));
   hear('quib:expects-sent', (page) => {
@@ -69,11 +72,11 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     page.presses.heard(true);
     if (!page.mayHearKeys) return;
     moves = null;
-    // The user has gone on to another page since that press. What was typed after a kept one may still have come to the window's own page.
+    // The user has moved on to another page since that key press. Keys typed after a kept one may still have gone to the window's own page.
     if (!wasKept && last.page !== page && pastTime(last.time) > time) return;
     if (TAKES_KEYBOARD.has(command)) {
       keyboard.leaves(page);
-      if (!frame.top) void page.send('quib:send-keys', time); // the keyboard may go through the page's other documents
+      if (!frame.top) void page.send('quib:send-keys', time); // the focus may pass through the page's other documents
     }
     const tell = () => (page.window as EngineWindow | null)?.emit('app-command', command, page, time);
     if (LEADS_ON.has(command)) page.inTurn(tell);
@@ -113,7 +116,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   });
 }
 
-/** A page plays until the last of its documents has stopped. One that is gone says nothing any more. */
+/** A page is playing until the last of its documents has stopped. An unloaded document reports nothing more. */
 function followPlayers(channels: PageChannels): void {
   const known = new WeakMap<Contents, Map<AbortSignal, boolean>>();
   channels.listen('quib:playing', 'any', ({ contents, document: { gone } }, hasBegun) => {
@@ -133,10 +136,10 @@ function followPlayers(channels: PageChannels): void {
   });
 }
 
-/** Where each page's last menu was called for. */
+/** The frame where each page's last menu was opened. */
 const menuFrames = new WeakMap<Page, string>();
 
-/** Puts another word in the place of the one that the last menu was about. */
+/** Replaces the word that the last context menu was about. */
 export const replaceWord = (page: Page, word: string): void =>
   page.sendTo(menuFrames.get(page) ?? '', 'quib:replace-word', word);
 

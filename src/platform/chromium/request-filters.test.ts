@@ -25,7 +25,7 @@ afterAll(async () => {
   site?.close();
 }, 30_000);
 
-test('a filter judges within the window, for its session alone, and comes and goes while pages are open', async () => {
+test('a filter applies only to its session, and can be added or removed while pages are open', async () => {
   const [window, other] = [platform.openWindow(), platform.openWindow('elsewhere')];
   const guest = await openGuest(platform, window, `${site.origin}/page`);
   const stranger = await openGuest(platform, other, `${site.origin}/page`);
@@ -38,7 +38,7 @@ test('a filter judges within the window, for its session alone, and comes and go
   expect(await came()).toEqual(everything);
 
   const stop = platform.sessions.default.filterRequests('filter-sample', ['advert']);
-  await expect.poll(() => window.contents.run('quibFilters?.size')).toBe(2); // each window has one of its own
+  await expect.poll(() => window.contents.run('quibFilters?.size')).toBe(2); // each window has its own
   await Promise.all([reload(), reload(stranger)]);
   expect([await came(), await came(stranger.page)]).toEqual([filtered, everything]);
   expect(await window.contents.run('filtered')).toEqual([
@@ -63,7 +63,7 @@ test('a filter judges within the window, for its session alone, and comes and go
   expect(await came(next.page)).toEqual(everything);
 }, 240_000);
 
-test('a page of any session that may not go on stays as it is, with what was typed in it', async () => {
+test('a page whose navigation is blocked stays unchanged, with its typed text', async () => {
   const stop = platform.sessions.filterRequests('filter-sample', ['advert']);
   const { page, told, view, settled } = await openGuest(platform, platform.openWindow('third'), `${site.origin}/field`);
   await settled();

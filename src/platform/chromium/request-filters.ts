@@ -13,7 +13,7 @@ export class RequestFilters {
   readonly #pages: Pages;
   readonly #lend: AppServer['lend'];
   readonly #on = new Map<number, string>();
-  /** Filters of several sessions work with the same data, which a window then loads once. */
+  /** Filters of several sessions share the same data, so a window loads it only once. */
   readonly #lent = new Map<Uint8Array, Lent>();
   #lastId = 0;
 
@@ -29,12 +29,12 @@ export class RequestFilters {
     });
   }
 
-  /** The filters' scripts for a new window, which gets them before its first script: so not even its first page slips through. */
+  /** The filters' scripts for a new window. It gets them before its first script, so not even its first page is missed. */
   get sources(): string[] {
     return [...this.#on.values()];
   }
 
-  /** Adds a filter for the pages of a partition, or of all where none is named. */
+  /** Adds a filter for the pages of a partition, or of all partitions if null. */
   add(partition: string | null, source: OrderText, data?: Uint8Array): Unlisten {
     const id = ++this.#lastId;
     const say = (text: string) => {
@@ -66,7 +66,7 @@ export class RequestFilters {
   }
 }
 
-/** Whether the page is a window's own one. Pages that nobody sees live in any window, whosever it is. */
+/** Whether the page is a window's own, which embeds others. Hidden pages live in any window, whatever its session. */
 const holdsPages = ({ kind }: Page): boolean => kind === 'chrome' || kind === 'small';
 
 const run = (page: Page, source: string) => void page.run(`${source}; 0`).catch(() => {}); // closed meanwhile

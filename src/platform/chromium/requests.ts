@@ -21,11 +21,11 @@ type Answer = (request: {
 
 export class SessionRequests {
   readonly #judges = new Set<{ patterns: string[]; judge: Judge }>();
-  /** Pictures, styles and scripts may name an address of ours as it stands, so both names of it count. */
+  /** Images, styles, and scripts may use one of our addresses unconverted, so both forms are matched. */
   readonly #served = new Set<{ prefixes: string[]; answer: Answer; pages: RegExp | null }>();
   readonly #changed: () => void;
 
-  /** `changed` tells the session's pages to take the new patterns. */
+  /** `changed` makes the session's pages apply the new patterns. */
   constructor(changed: () => void) {
     this.#changed = changed;
   }
@@ -38,12 +38,14 @@ export class SessionRequests {
     return this.#add(this.#served, { prefixes: [...new Set([prefix, toEngineAddress(prefix)])], answer, pages });
   }
 
-  /** Whether a page that goes from one address to the other has other rules there. */
+  /** Whether different rules apply to a page at these two addresses. */
   differ(from: string, to: string): boolean {
     return [...this.#served].some(({ pages }) => pages && pages.test(from) !== pages.test(to));
   }
 
-  /** The engine's command to hold what the rules name, for a page at one of these addresses; null when nothing need be held. */
+  /**
+   * The engine's command to pause requests that match the rules, for a page at one of these addresses; null if there is nothing to pause.
+   */
   command(...addresses: string[]): { method: string; params: Fields } | null {
     const patterns = [
       ...[...this.#judges].flatMap((rule) => rule.patterns),
@@ -57,7 +59,7 @@ export class SessionRequests {
   }
 
   /**
-   * The command for a page whose next document may need a name and a password. The engine asks for those only while the document is held.
+   * The command for a page whose next document may need a name and password. The engine requests them only while the document is paused.
    */
   holdForLogin(address: string): { method: string; params: Fields } {
     const document = ['Request', 'Response'].map((requestStage) => ({
@@ -75,7 +77,7 @@ export class SessionRequests {
     return this.command(...addresses) ?? { method: 'Fetch.disable', params: {} };
   }
 
-  /** Answers a request that the engine holds. The request may be gone before, with its page or its rule; that concerns nobody. */
+  /** Answers a request that the engine has paused. It may already be gone, with its page or its rule; that error is ignored. */
   async paused(
     contents: Contents,
     frame: { url: string; main: boolean },
@@ -122,7 +124,7 @@ export class SessionRequests {
         if (!verdict) continue;
         if ('cancel' in verdict) return void send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
         if ('redirect' in verdict) {
-          // Answered as a redirect, since the engine follows a silent change of the address without telling anybody.
+          // Answered as a redirect, because if the address is changed directly, the engine follows it without reporting that.
           return void send('Fetch.fulfillRequest', {
             requestId,
             responseCode: 307,

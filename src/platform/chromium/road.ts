@@ -10,25 +10,25 @@ import type { LaneServer } from './lane-server.ts';
 
 export type Roads = {
   lanes: LaneServer;
-  /** The script that opens the socket from a document's side. */
+  /** The script that opens the socket on the document's side. */
   script: string;
-  /** Sites of the user's own apps. Any other needs none, and the engine allows 255 at once. */
+  /** Sites of the user's own apps. Others need no socket, and the engine allows 255 at once. */
   areFor(origin: string): boolean;
 };
 
 type Ends = {
   origin: string;
   gone: AbortSignal;
-  /** Answers whether the document has heard it. */
+  /** Resolves to whether the document has received it. */
   narrow(text: string): Promise<boolean>;
-  /** Tells the document where its socket is to go, or that there is none. Answers whether it is open. */
+  /** Tells the document the URL of its socket, or that there is none. Resolves to whether it is open. */
   widen(address: string | null): Promise<boolean>;
   take(text: string): void;
 };
 
-/** After so many characters the socket opens: many small messages are as much work as a long one. */
+/** The socket opens after this many characters in total: many small messages are as much work as one long one. */
 const MUCH = 1_000_000;
-/** How long the socket may take to open on a busy machine; what is said waits for it. */
+/** How long the socket may take to open on a busy machine; messages wait for it. */
 const OPENING_MS = 10_000;
 
 export class Road {
@@ -43,7 +43,7 @@ export class Road {
     this.#ends = ends;
   }
 
-  /** Resolves when the document has taken the message, with false when it never will. */
+  /** Resolves when the document has received the message, to false if it never will. */
   say(message: unknown): Promise<boolean> {
     return this.#say(pack(message));
   }
@@ -64,7 +64,7 @@ export class Road {
     return heard;
   }
 
-  /** Opens the socket. Null when the document can have none. */
+  /** Opens the socket. Null if the document can't have one. */
   widen(): Promise<Lane | null> {
     return (this.#lane ??= this.#open());
   }
@@ -75,7 +75,7 @@ export class Road {
     const opened = Promise.withResolvers<boolean>();
     const lane = new Lane((text) => invitation.write(text), take);
     const invitation = await this.#lanes.invite(origin, {
-      // What the document has said by the engine's connection is here before it says that the socket is open.
+      // Everything the document sent over the engine's connection arrives before it reports that the socket is open.
       heard: (text) => void opened.promise.then(() => lane.heard(text)),
       left: () => {
         this.#lane = Promise.resolve(null);

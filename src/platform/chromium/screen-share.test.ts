@@ -5,7 +5,7 @@ import { Emitter } from '../events.ts';
 import { PageChannels } from './channels.ts';
 import { serveScreenShares } from './screen-share.ts';
 
-test('a shared screen answers to the page that asked for it, and to no other', async () => {
+test('only the page that requested a shared screen can control it', async () => {
   const channels = new PageChannels();
   serveScreenShares(channels);
   const done: object[] = [];

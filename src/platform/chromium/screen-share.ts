@@ -13,8 +13,8 @@ import type { Page } from './page.ts';
 export type ShareJudge = (request: DisplayMediaRequest) => Promise<DisplayMediaAnswer>;
 
 /**
- * The engine shows screens and windows in a chooser of its own, and lists them to nobody. It opens with its tabs, of which it has
- * none, unless it is told what is wanted.
+ * The engine offers screens and windows only in its own picker and lists them to nobody else. The picker would open with the engine's tabs,
+ * of which there are none, unless told what is wanted.
  */
 export const SHARE_SOURCES: CaptureSource[] = [
   { id: 'screen:choose', name: 'A screen…', kind: 'screen' },
@@ -22,7 +22,7 @@ export const SHARE_SOURCES: CaptureSource[] = [
 ];
 
 export function serveScreenShares(channels: PageChannels): void {
-  /** How to end each share, by the frame that started it and its number: no other page may go on with it. */
+  /** How to end each share, by number and the frame that started it, so that no other page can take it over. */
   const shares = new Map<string, () => void>();
   const keyOf = (frame: Sender['frame'], id: number) => `${(frame as FrameRecord).id} ${Number(id)}`;
   channels.handle(SHARE_STEP, { pages: 'all' }, ({ contents, frame }, message) => {

@@ -19,7 +19,7 @@ export class Scripts {
     this.#mainFrame = mainFrame;
   }
 
-  /** The document is leaving, or gone with its process. */
+  /** The document is being unloaded, or gone with its process. */
   leaveDocument(): void {
     this.#worlds.clear();
     this.#document.abort();
@@ -75,7 +75,7 @@ export class Scripts {
     };
   }
 
-  /** The same world each time for one number, so that scripts find what they left there in the same document. */
+  /** The same number always gets the same world, so scripts find what they left there in the same document. */
   #world(number: number): Promise<number> {
     let context = this.#worlds.get(number);
     if (!context) {
@@ -84,7 +84,7 @@ export class Scripts {
         worldName: worldName(number),
       }).then((answer) => answer.executionContextId);
       this.#worlds.set(number, context);
-      // The engine refuses while one process takes the page over from another; the next script asks again.
+      // The engine refuses while the page moves from one process to another; the next script tries again.
       context.catch(() => {
         if (this.#worlds.get(number) === context) this.#worlds.delete(number);
       });

@@ -10,7 +10,7 @@ import type { Fields, Send } from './connection.ts';
 import type { FrameRecord } from './frames.ts';
 import type { Page } from './page.ts';
 
-/** The engine's errors for a load that a server or a proxy refused for want of a password. */
+/** The engine's errors for a load that a server or proxy refused because a password is missing. */
 const WANTED = new Set([-338, -127]);
 
 type Asked = { signal: AbortSignal; answer: Promise<ServerLogin | null> };
@@ -20,7 +20,7 @@ export class SessionServerLogins {
   judge: ((request: ServerLoginRequest) => Promise<ServerLogin | null>) | null = null;
   readonly #asked = new Map<string, Asked>();
 
-  /** Pages that want the same place share one question. When the page that asked goes, the next one asks anew. */
+  /** Pages that want the same place share one prompt. If the page that opened it is gone, the next one asks again. */
   async ask(place: string, request: ServerLoginRequest): Promise<ServerLogin | null> {
     for (let other = this.#asked.get(place); other; other = this.#asked.get(place)) {
       const answer = await other.answer;
@@ -35,26 +35,24 @@ export class SessionServerLogins {
   }
 }
 
-/** The refused loads of one page and the frames in it. */
+/** The refused loads of one page and its frames. */
 export class PageServerLogins {
   readonly #page: Page;
   readonly #send: Send;
   #holds = false;
-  /** Our own second try at a load, which is no step of the user's. */
+  /** Set for our own retry of a load, which is not a navigation by the user. */
   #repeats = false;
-  /** Set when the user did not want to sign in. `touched`: they have clicked or typed in the page since. */
+  /** Set if the user declined to sign in. `touched`: the user has clicked or typed in the page since. */
   #declined: { touched: boolean } | null = null;
   #isAsking = false;
-  /** Aborted when the page leaves its document. */
+  /** Aborts when the page leaves its document. */
   #stay = new AbortController();
-  /** Questions that are open or wait for their turn, by place. */
+  /** Open and queued prompts, by place. */
   readonly #questions = new Map<string, Promise<ServerLogin | null>>();
   #last: Promise<unknown> = Promise.resolve();
-  /** Places for which the answer was given already, and then was wrong. */
+  /** Places that already got an answer, which was wrong. */
   readonly #answered = new Set<string>();
-  /**
-   * Frames within the page that are loaded again. `#repeated` has the addresses of the frames that have had this in the document at hand.
-   */
+  /** Frames within the page that are being reloaded. `#repeated` has the addresses of frames already reloaded in the current document. */
   readonly #frames = new Set<string>();
   readonly #repeated = new Set<string>();
 
@@ -64,7 +62,7 @@ export class PageServerLogins {
     page.disposables.defer(() => this.#stay.abort());
   }
 
-  /** The page's main frame is on its way elsewhere. */
+  /** The page's main frame is navigating. */
   leaves({ byPage }: { byPage: boolean }): void {
     if (this.#repeats) {
       this.#repeats = false;
@@ -73,7 +71,7 @@ export class PageServerLogins {
     this.#stay.abort();
     this.#stay = new AbortController();
     if (!byPage || this.#declined?.touched) this.#declined = null;
-    // A page that goes on and on would otherwise open one window after the other, each gone before anybody can press "Cancel".
+    // Otherwise a page that keeps navigating would open one prompt after another, each gone before anyone can press "Cancel".
     if (byPage && this.#isAsking) this.#decline();
   }
 
@@ -89,11 +87,11 @@ export class PageServerLogins {
     }
     this.#hold();
     this.#repeats = true;
-    this.#page.reload(); // which also sends a form again
+    this.#page.reload(); // which also submits a form again
     return true;
   }
 
-  /** A frame within the page shows a refusal. Only another try tells whether it is about a name and a password. */
+  /** A frame within the page was refused. Only a retry tells whether a name and password are missing. */
   frameRefused({ id, url }: FrameRecord): void {
     if (!this.#page.session.serverLogins.judge || this.#declined || this.#repeated.has(url)) return;
     this.#repeated.add(url);
@@ -145,7 +143,7 @@ export class PageServerLogins {
     });
   }
 
-  /** One question at a time: a page may have any number of frames, each with a place of its own. */
+  /** One prompt at a time: a page may have any number of frames, each with its own place. */
   #ask(place: string, request: Omit<ServerLoginRequest, 'again' | 'signal'>): Promise<ServerLogin | null> {
     const { signal } = this.#stay;
     const ask = async () => {
@@ -174,7 +172,7 @@ export class PageServerLogins {
   }
 }
 
-/** A question covers the whole window, so it waits until its page is the one that people look at. */
+/** A prompt covers the whole window, so it waits until its page is visible. */
 async function inSight(page: Page, signal: AbortSignal): Promise<void> {
   while (!page.shown && !signal.aborted)
     await new Promise((resolve) => {
@@ -186,7 +184,7 @@ async function inSight(page: Page, signal: AbortSignal): Promise<void> {
     });
 }
 
-/** The engine puts a blank page in place of what a server says to those without a password, unless that comes from us. */
+/** The engine replaces the server's response for visitors without a password with a blank page, unless we supply it. */
 export async function showRefusal(
   send: Send,
   { requestId, responseStatusCode: status, responseHeaders }: Fields,
@@ -201,6 +199,6 @@ export async function showRefusal(
     body: base64Encoded ? body : Buffer.from(body).toString('base64'),
     responseHeaders: responseHeaders.filter(
       ({ name }: Fields) => !/^(content-(encoding|length)|transfer-encoding)$/i.test(name),
-    ), // the body comes unpacked
+    ), // the body is already decompressed
   });
 }

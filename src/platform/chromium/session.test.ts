@@ -17,7 +17,7 @@ let site: Awaited<ReturnType<typeof serveSite>>;
 let files: string;
 let theme: 'light' | 'dark' = 'dark';
 type Identity = { key: string; certificate: string };
-// The test service can make certificates; nothing here may depend on it otherwise.
+// The test service can create certificates; this folder must not depend on it otherwise.
 const service = new URL('../../../service/certificate.ts', import.meta.url).href;
 const { makeAuthority, makeCertificate } = (await import(service)) as {
   makeAuthority(name: string): Identity;
@@ -32,7 +32,7 @@ const serveSecure = (issuer: string) => {
   });
 };
 const [secure, stranger] = [serveSecure('Nobody'), serveSecure('Mallory')];
-/** Somebody on the way who answers browsers himself and lets everything else through; only those ask for HTTP/2. */
+/** Simulates an interceptor that answers browsers itself and passes everything else through; only browsers ask for HTTP/2. */
 let isIntercepted = false;
 const way = createPlain((socket) => {
   socket.on('error', () => {});
@@ -80,7 +80,7 @@ afterAll(async () => {
   rmSync(files, { recursive: true });
 }, 30_000);
 
-test('a certificate that nobody vouches for: refused without a judge, else asked about once, then held by the engine', async () => {
+test('an untrusted certificate is rejected by default, and otherwise the user is asked once', async () => {
   const { default: session } = platform.sessions;
   const guest = await openGuest(platform, window, `${site.origin}/page`);
   await guest.settled();
@@ -100,7 +100,7 @@ test('a certificate that nobody vouches for: refused without a judge, else asked
   expect(known).toMatchObject({ fingerprint: expect.stringMatching(/^sha256\/.{44}$/), issuer: 'Nobody' });
   expect(known.validExpiry).toBeGreaterThan(Date.now() / 1000);
 
-  // An answer that takes its time finds a failed page, and lets it go on.
+  // If the answer takes long, the page has failed by then, and can still continue.
   const later = Promise.withResolvers<boolean>();
   verdict = later.promise;
   expect(await load('/a')).toContain('load-failed');
@@ -109,7 +109,7 @@ test('a certificate that nobody vouches for: refused without a judge, else asked
   expect(await load('/b')).not.toContain('load-failed');
   expect(asked).toHaveLength(2);
 
-  // Trust in one certificate is no trust in whoever shows another one to the engine alone.
+  // Trusting one certificate does not mean trusting someone who shows a different one only to the engine.
   isIntercepted = true;
   secure.closeAllConnections();
   const { port } = way.address() as AddressInfo;
@@ -133,7 +133,7 @@ test('a certificate that nobody vouches for: refused without a judge, else asked
   stranger.closeAllConnections();
 }, 90_000);
 
-test('permissions: refused without an answerer, else as it says, also later', async () => {
+test('permissions are denied without a handler, and otherwise follow its answer, even later', async () => {
   const { default: session } = platform.sessions;
   session.onCertificateError(() => true);
   const guest = await openGuest(platform, window, 'https://secure.quib.test/media');
@@ -156,7 +156,7 @@ test('permissions: refused without an answerer, else as it says, also later', as
   session.onPermissionRequest(() => false);
   expect(await listen()).toBe('NotAllowedError');
 
-  // A page that only looks is told what was decided before.
+  // A page that only queries a permission gets the earlier decision.
   const looks = () =>
     guest.page.run(
       `Promise.all(['microphone', 'geolocation'].map(async (name) => (await navigator.permissions.query({ name })).state))`,
@@ -173,12 +173,12 @@ test('permissions: refused without an answerer, else as it says, also later', as
   session.onPermissionCheck(null);
 }, 90_000);
 
-test('musical instruments are asked for, and only the page that was given them has them', async () => {
+test('MIDI access needs permission, which applies only to the page that got it', async () => {
   const { default: session } = platform.sessions;
   session.onCertificateError(() => true);
   const guest = await openGuest(platform, window, 'https://secure.quib.test/music');
   await guest.settled();
-  // Whether this machine can play any is another matter.
+  // Ignores whether this machine has MIDI at all.
   const isRefused = () =>
     guest.page.run(`navigator.requestMIDIAccess().then(() => false, ({ name }) => name === 'NotAllowedError')`);
   session.onPermissionRequest(() => false);
@@ -191,7 +191,7 @@ test('musical instruments are asked for, and only the page that was given them h
   expect(await guest.page.run('navigator.wakeLock.request().then(({ type }) => type)')).toBe('screen'); // harms nobody
 }, 90_000);
 
-test('a page shares what the user chose: here itself, without the window around it', async () => {
+test('a page can share itself, without the window around it', async () => {
   const { default: session } = platform.sessions;
   session.onCertificateError(() => true);
   session.onDisplayMedia(null);
@@ -227,7 +227,7 @@ test('a page shares what the user chose: here itself, without the window around 
   await expect.poll(() => window.contents.run('quibShares.size'), soon).toBe(0);
 }, 90_000);
 
-test('pages see the theme of the browser, also when it changes', async () => {
+test("pages follow the browser's theme, even when it changes", async () => {
   const guest = await openGuest(platform, window, `${site.origin}/page`);
   await guest.settled();
   const dark = () => guest.page.run(`matchMedia('(prefers-color-scheme: dark)').matches`);
@@ -237,7 +237,7 @@ test('pages see the theme of the browser, also when it changes', async () => {
   await expect.poll(dark, soon).toBe(false);
 }, 90_000);
 
-test('a window that a page opened can be closed from here', async () => {
+test('a popup can be closed by the main process', async () => {
   const guest = await openGuest(platform, window, `${site.origin}/page`);
   await guest.settled();
   const opened = new Promise<Contents>((resolve) => guest.page.setOpenPolicy(() => 'popup', resolve));
@@ -249,7 +249,7 @@ test('a window that a page opened can be closed from here', async () => {
   await expect.poll(() => guest.page.run('popup.closed'), soon).toBe(true);
 }, 90_000);
 
-test('downloads: to the place that a listener names, never over another file; refused and cancelled ones leave nothing', async () => {
+test('downloads go where the listener says, never overwrite a file, and leave nothing if canceled', async () => {
   const { default: session } = platform.sessions;
   const guest = await openGuest(platform, window, `${site.origin}/page`);
   await guest.settled();
@@ -292,7 +292,7 @@ test('downloads: to the place that a listener names, never over another file; re
   expect(readdirSync(files).toSorted()).toEqual(['report (1).pdf', 'report.pdf']);
   expect(readdirSync(join(platform.userData, 'engine/vantle-downloads'))).toEqual([]);
 
-  // Many sites start one in a frame that never shows a document.
+  // Many sites start a download in a frame that never shows a document.
   await guest.page.run(
     `document.body.append(Object.assign(document.createElement('iframe'), { src: '/file', hidden: true })); 0`,
   );
@@ -300,7 +300,7 @@ test('downloads: to the place that a listener names, never over another file; re
   end();
 }, 90_000);
 
-test('a picture saved from its page keeps its name, whatever signs are in it', async () => {
+test('an image saved from its page keeps its name, even with special characters', async () => {
   const guest = await openGuest(platform, window, `${site.origin}/page`);
   await guest.settled();
   const names: string[] = [];
@@ -318,7 +318,7 @@ test('a picture saved from its page keeps its name, whatever signs are in it', a
   end();
 }, 90_000);
 
-test('a hidden page has the storage of its session and lives until it is closed, with a window or without', async () => {
+test("a hidden page uses its session's storage and lives until it is closed, even without a window", async () => {
   const session = platform.sessions.of('private-hidden');
   const page = await platform.contents.createHidden({ session, url: `${site.origin}/page` });
   await expect.poll(() => page.title, soon).toBe('Page');

@@ -24,7 +24,7 @@ import { clearPartition } from './storage.ts';
 
 type ScriptRest<Name extends LaidScript> = [given: GivenTo<Name>, options: ScriptPlace];
 
-/** The engine's name of the default identity's partition; without one its storage would not be kept. */
+/** The engine's name for the default identity's partition; without a name, its storage would not be kept. */
 export const DEFAULT_PARTITION = 'persist:default';
 
 export type SessionParts = {
@@ -37,7 +37,7 @@ export type SessionParts = {
   doors: Doors;
   brands: Pick<Brands, 'command'>;
   filters: RequestFilters;
-  /** The scripts that are laid into the pages of all sessions. */
+  /** The scripts injected into the pages of all sessions. */
   scripts: LaidScripts;
   letReachThisMachine: api.Sessions['letReachThisMachine'];
   letNameSpeakers: api.Sessions['letNameSpeakers'];
@@ -55,7 +55,7 @@ export class PartitionSession implements api.Session {
       if (isVisited(page)) page.sendToFrames(method, params);
     }
   });
-  /** Workers that we talk to, by their scopes. */
+  /** Service workers that we communicate with, by scope. */
   readonly #workers = new Map<string, Promise<SiteWorker | null>>();
   readonly permissions = new SessionPermissions();
   shareJudge: ShareJudge | null = null;
@@ -71,7 +71,7 @@ export class PartitionSession implements api.Session {
   readonly #filters: SessionParts['filters'];
   readonly scripts: LaidScripts;
   readonly #profile: string | undefined;
-  /** Whether a page was in the partition in this run: the engine writes its files a while later. */
+  /** Whether the partition had a page in this run: the engine writes its files a while later. */
   #hadPages = false;
 
   constructor(
@@ -101,13 +101,13 @@ export class PartitionSession implements api.Session {
     this.#borrow = (work) => borrow(this, work);
   }
 
-  /** The commands that a new page of this session gets before it asks for its first address. */
+  /** The commands sent to a new page of this session before it requests its first address. */
   preparations(): { method: string; params: Fields }[] {
     const log = { method: 'Log.enable', params: {} }; // see local-network.ts
     return [...this.cookies.takePending(), ...this.framePreparations(), log];
   }
 
-  /** Those of the commands that each cross-site frame of a page needs as well. */
+  /** The commands that each cross-site frame of a page needs as well. */
   framePreparations(address = ''): { method: string; params: Fields }[] {
     const wanted = [this.#appearance(), this.#brands.command, this.requests.command(address)];
     return wanted.filter((command) => command !== null);
@@ -134,7 +134,7 @@ export class PartitionSession implements api.Session {
     for (const page of this.pages) if (isVisited(page)) page.sendToFrames(method, params);
   }
 
-  /** A page of this session lives from now on. */
+  /** Adds a live page to the session. */
   add(page: Page): void {
     this.pages.add(page);
     page.disposables.defer(() => this.pages.delete(page));
@@ -213,7 +213,7 @@ export class PartitionSession implements api.Session {
     return worker !== null;
   }
 
-  /** The worker at this scope. Whoever asks while it is being reached gets the same one. */
+  /** The worker at this scope. Concurrent callers share one connection attempt. */
   #workerOf(scope: string): Promise<SiteWorker | null> {
     const known = this.#workers.get(scope);
     if (known) return known;
@@ -240,12 +240,12 @@ export class PartitionSession implements api.Session {
     };
     const live = this.#command();
     if (live) await clear(live);
-    else if (this.persistent) await this.#borrow(clear); // a session in memory has ended with its last page
+    else if (this.persistent) await this.#borrow(clear); // an in-memory session ended with its last page
   }
   async forget(): Promise<void> {
     await this.clearStorage();
     if (this.#profile && this.partition && this.persistent) await removePartitionFiles(this.#profile, this.partition);
-    this.cookies.forget(); // last, since whoever heard of the cleared cookies has looked for others
+    this.cookies.forget(); // last, because listeners for the cleared cookies have checked for others
   }
 }
 
@@ -306,7 +306,7 @@ const filterWith = <Name extends FilterScript>(
     data,
   );
 
-/** Whether the page lives in the partition itself; the chrome's own pages belong to the session by name only. */
+/** Whether the page runs in the partition itself; the chrome's own pages belong to the session in name only. */
 const isVisited = ({ kind }: Page): boolean => kind !== 'chrome' && kind !== 'small';
 
 function isWithin(address: string, host: string): boolean {

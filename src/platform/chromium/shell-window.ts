@@ -34,7 +34,7 @@ export function prepareShell(
   frame: Page,
   { dist, profile, settings, shortcuts, theme, scriptText, sessions, guests, filters }: Engine,
 ): Launch {
-  // Made while the engine comes up, since the window's page waits for all that it is told.
+  // Prepared while the engine starts, since the window's page waits for all its data.
   const source = inTopFrame(
     scriptText('shell-window', shortcuts),
     readFileSync(join(dist, 'bridge-script.js'), 'utf8'),
@@ -61,7 +61,7 @@ export function prepareShell(
         token: GUEST_NAME + crypto.randomUUID(),
         partition: boot.partition,
       };
-      // Announced here, since the engine shows the first page before anybody in the window can say whose it is.
+      // Announced here, because the engine shows the first page before anything in the window can say which element it belongs to.
       if (start) guests.announce(start.token, { owner: frame, page: null, wanted: start.url, room: guests.room });
       send('Page.addScriptToEvaluateOnNewDocument', {
         source: inTopFrame(
@@ -76,13 +76,13 @@ export function prepareShell(
 }
 
 /**
- * The engine puts a blank frame into each element that shows a page. Nothing of ours has to run there, and what stands in a
- * function that is called later is not even compiled.
+ * The engine puts a blank frame into each element that shows a page. None of our code needs to run there, and code inside a function that
+ * is called later is not even compiled.
  */
 const inTopFrame = (...scripts: string[]): string =>
   `if (top === globalThis) { const run = () => { ${scripts.join(';\n')}\n}; run(); }`; // a script may end with a comment
 
-/** "#rrggbb" as the engine wants it. */
+/** Converts "#rrggbb" to the engine's format. */
 function toColor(text: string): { r: number; g: number; b: number } {
   const value = Number.parseInt(text.slice(1), 16);
   return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 };

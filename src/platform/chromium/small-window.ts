@@ -12,7 +12,7 @@ import type { EngineWindow } from './engine-window.ts';
 import type { ScriptText } from './page-scripts.ts';
 import type { Launch } from './windows.ts';
 
-/** The page comes with its content each time that it loads, since a reload cannot be prevented for certain. */
+/** The page includes its content each time it loads, since reloads can't be reliably prevented. */
 export function prepareSmall(
   { title, body, style = '', script = '', manner = 'holds', awaitedBy }: SmallWindowOptions,
   theme: 'light' | 'dark',
@@ -26,7 +26,7 @@ export function prepareSmall(
     manner,
     isAwaited: Boolean(awaitedBy),
   };
-  // As a function of its own, so that the two names are all the script sees of us.
+  // Wrapped in a function so that the script can access nothing of ours but these two names.
   const source = `${scriptText('small-window', content)}((send, on) => {\n${script}\n});`;
   return {
     path: BLANK_PAGE,
@@ -47,8 +47,8 @@ export function connectSmall(
   typed = (_key: TimedKey): void => {},
 ): SmallWindow {
   const listeners = new Set<(channel: string, ...args: unknown[]) => void>();
-  let early: [string, ...unknown[]][] | null = []; // said before the opener had a chance to listen
-  // The sender is known from the engine: no other page, of the same origin or not, can speak for this window.
+  let early: [string, ...unknown[]][] | null = []; // messages sent before the opener could add a listener
+  // The engine identifies the sender, so no other page, not even of the same origin, can impersonate this window.
   const off = channels.listen(
     SMALL_WINDOW,
     ({ contents, frame }) => contents === window.frame && frame.top,
@@ -83,7 +83,7 @@ export function connectSmall(
   });
 }
 
-/** A little above the middle, where people look. */
+/** Slightly above the center, where people look. */
 export function placeOver(area: Rect, { width, height }: { width: number; height: number }): Rect {
   return {
     x: Math.round(area.x + (area.width - width) / 2),
@@ -94,7 +94,7 @@ export function placeOver(area: Rect, { width, height }: { width: number; height
 }
 
 const ASIDE = 24;
-/** In the corner, where it covers little of a page that one goes on with, and on the screen although the window may not be. */
+/** In the corner, where it covers little of a page still in use, and always on screen even if the window is not. */
 export function placeAside(area: Rect, screen: Rect, { width, height }: { width: number; height: number }): Rect {
   const within = (wanted: number, start: number, room: number) => Math.max(start, Math.min(wanted, start + room));
   return {
@@ -105,7 +105,7 @@ export function placeAside(area: Rect, screen: Rect, { width, height }: { width:
   };
 }
 
-/** Ties a question to its parent until the answer. Returns what unties them. */
+/** Ties a dialog to its parent until it is answered. Returns the function that releases it. */
 function stand(
   window: EngineWindow,
   parent: Window,
@@ -116,7 +116,7 @@ function stand(
   let lostKeyboard = Number.NEGATIVE_INFINITY;
   ends.defer(window.on('blur', () => (lostKeyboard = performance.now())));
   ends.defer(parent.on('closed', () => window.close()));
-  // Whoever has gone on in another program must not be called back from that program.
+  // If the user has switched to another program, don't take the focus back from it.
   const hasKeyboard = () => window.focused || parent.focused || performance.now() - lostKeyboard < FOCUS_MS;
   ends.defer(() => {
     if (!parent.destroyed && (manner === 'holds' || hasKeyboard())) giveFocus(parent);
@@ -128,7 +128,7 @@ function stand(
 
 const holders = new WeakMap<Window, number>();
 
-/** The parent lies under a sheet of its own. Whoever presses there, or comes back to the window, gets the question in front. */
+/** Covers the parent with an overlay. Clicking or typing there, or returning to the window, brings the dialog to the front. */
 function hold(parent: EngineWindow, window: EngineWindow, channels: PageChannels): DisposableStack {
   const ends = new DisposableStack();
   const cover = () => parent.frame.send(WINDOW_HELD, (holders.get(parent) ?? 0) > 0);
@@ -138,7 +138,7 @@ function hold(parent: EngineWindow, window: EngineWindow, channels: PageChannels
   };
   count(1);
   ends.defer(() => count(-1));
-  ends.defer(parent.frame.on('dom-ready', cover)); // the frame was loaded anew, without the cover
+  ends.defer(parent.frame.on('dom-ready', cover)); // the frame was reloaded, without the cover
   ends.defer(parent.on('focus', () => window.focus()));
   ends.defer(
     channels.listen(
@@ -150,7 +150,7 @@ function hold(parent: EngineWindow, window: EngineWindow, channels: PageChannels
   return ends;
 }
 
-/** The user may have put the window away, of which the engine does not tell. */
+/** The user may have minimized the window, which the engine does not report. */
 async function bringBack(window: EngineWindow): Promise<void> {
   await window.refresh().catch(() => {}); // just closed
   if (window.destroyed) return;
@@ -160,7 +160,7 @@ async function bringBack(window: EngineWindow): Promise<void> {
 
 const FOCUS_MS = 250;
 
-/** When the desktop has closed the question, the engine (156) does not note that the parent got the focus, and gives it no key. */
+/** If the desktop closes the dialog, the engine (156) does not notice that the parent has the focus, and sends it no keys. */
 function giveFocus(parent: Window): void {
   parent.focus();
   const look = () => {

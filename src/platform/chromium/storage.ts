@@ -7,7 +7,7 @@ type Options = NonNullable<Parameters<Session['clearStorage']>[0]>;
 const TYPES: Record<StorageKind, string> = {
   cache: 'cache_storage',
   localStorage: 'local_storage',
-  indexedDB: 'indexeddb,file_systems,storage_buckets', // the other places where a site keeps much
+  indexedDB: 'indexeddb,file_systems,storage_buckets', // the other places where a site can store a lot
   serviceWorkers: 'service_workers',
 };
 
@@ -28,7 +28,7 @@ export async function clearPartition(command: Send, { origins, cookies, cache, k
     });
 }
 
-/** Chromium 156 answers while it is still deleting, and does not begin anew until it is done. */
+/** Chromium 156 responds while it is still deleting, and does not start again until that is finished. */
 async function clearCache(command: Send): Promise<void> {
   await command('Network.clearBrowserCache');
   await command('Network.clearBrowserCache');

@@ -9,11 +9,11 @@ export const NEW_TAB = 'chrome://newtab/';
 /** A page that was opened without an address may still get one. */
 const ADDRESS_MS = 2000;
 
-/** Whether the page is a window that the engine opened by itself. Other pages are embedded, or hidden, or part of the print dialog. */
+/** Whether the page is a window that the engine opened on its own. Other pages are embedded, hidden, or part of the print dialog. */
 export const isStray = (type: string, url: string): boolean =>
   url.startsWith('devtools:') || ((type === 'page' || type === 'app') && !url.startsWith('chrome://print/'));
 
-/** Closes the page and hands its address on, as soon as it is known. */
+/** Closes the page and passes its address on as soon as it is known. */
 export function turnBack(
   connection: Connection,
   { sessionId, targetInfo }: Fields,
@@ -25,7 +25,7 @@ export function turnBack(
     void connection.send('Target.closeTarget', { targetId: targetInfo.targetId });
     if (address === NEW_TAB || /^https?:/.test(address)) open(address);
     else if (address && address !== 'about:blank')
-      console.warn(`[windows] closed a window that the engine opened by itself: ${address.split(/[?#]/)[0]}`);
+      console.warn(`[windows] closed a window that the engine opened on its own: ${address.split(/[?#]/)[0]}`);
   };
   const timer = setTimeout(close, ADDRESS_MS, targetInfo.url);
   if (targetInfo.url && targetInfo.url !== 'about:blank') return close(targetInfo.url);
@@ -34,6 +34,6 @@ export function turnBack(
   });
   void connection.send('Page.enable', {}, sessionId);
   void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
-  // The opener stands still in "window.open" until it is told to go on (seen in 156).
+  // The opener is blocked in "window.open" until it is told to continue (seen in 156).
   if (opener?.target) void connection.send('Runtime.runIfWaitingForDebugger', {}, opener.target.sessionId);
 }

@@ -9,8 +9,8 @@ import type { Past } from '../../shared/past.ts';
 
 export type EngineEntry = { id: number; url: string };
 /**
- * A step to an entry of the engine's list, or to a page that has to be loaded. With `around` that page is then the only one in the engine's
- * list, and these addresses lie about it.
+ * A step to an entry of the engine's history, or to a page that has to be loaded. With `around`, that page then becomes the engine's only
+ * entry, and these are the addresses before and after it.
  */
 export type Step = { id?: number; url: string; around?: { before: string[]; after: string[] } };
 
@@ -19,13 +19,13 @@ export class TabPast {
   #entries: EngineEntry[] = [];
   #current = 0;
   #after: string[] = [];
-  /** Where the steps asked for so far lead, counted over all of them. Steps may be asked for faster than pages come. */
+  /** The position after all steps requested so far, across all entries. Steps may be requested faster than pages load. */
   #at = 0;
 
-  /** What is known from an earlier page of the tab. The engine may have shown the new one already. */
+  /** Adds the history of an earlier page of the tab. The engine may already have shown the new one. */
   remember({ entries, index }: Past): void {
     this.#before = entries.slice(0, index);
-    this.#after = this.#entries.length > 1 ? [] : entries.slice(index + 1); // where the new page went on already, nothing is ahead of it
+    this.#after = this.#entries.length > 1 ? [] : entries.slice(index + 1); // if the new page has already navigated, nothing is ahead of it
     this.#at = this.#before.length + this.#current;
   }
 
@@ -52,10 +52,10 @@ export class TabPast {
     return { url, around: { before: all.slice(0, this.#at), after: all.slice(this.#at + 1) } };
   }
 
-  /** Back to the page at `url`, as if the tab had never gone on from there. */
+  /** Returns to the page at `url`, as if the tab had never left it. */
   undo(url: string): Step {
     const all = this.#all();
-    const at = this.past.index - (all[this.past.index - 1] === url ? 1 : 0); // else the new page has replaced the one before in the list
+    const at = this.past.index - (all[this.past.index - 1] === url ? 1 : 0); // otherwise the new page has replaced the previous one in the list
     const before = all.slice(0, at);
     return {
       id: at < this.past.index ? this.#entries[this.#current - 1]?.id : undefined,
@@ -64,7 +64,7 @@ export class TabPast {
     };
   }
 
-  /** The engine's list as it is now. */
+  /** Takes over the engine's current history. */
   arrived(entries: EngineEntry[], current: number): void {
     const isSame = (entry: EngineEntry, position: number) =>
       entry.id === this.#entries[position]?.id || (position === current && current === this.#current);

@@ -2,7 +2,7 @@
 import type { Page } from './page.ts';
 
 const PERIOD_MS = 5000;
-/** So many times in a row it owes the last sign before it counts as hanging: a busy machine is slow too. */
+/** How many checks in a row may go unanswered before the window counts as hung: a busy machine is slow too. */
 const MOST_OWED = 2;
 
 export function watchPulse(page: Page): void {
@@ -14,13 +14,13 @@ export function watchPulse(page: Page): void {
     page.setHanging(false);
   };
   const look = () => {
-    if (!page.target || !page.url) return; // the window is just being opened
+    if (!page.target || !page.url) return; // the window is still being opened
     if (isAsked) {
       if (++owed >= MOST_OWED) page.setHanging(true);
       return;
     }
     isAsked = true;
-    void page.run('0').then(answered, answered); // a page that is just going elsewhere does not hang either
+    void page.run('0').then(answered, answered); // a page that is navigating is not hung either
   };
   const timer = setInterval(look, PERIOD_MS).unref();
   page.disposables.defer(() => clearInterval(timer));

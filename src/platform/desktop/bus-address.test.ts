@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { isBusSilent, NO_BUS } from './bus-address.ts';
 import { installed, startPrivateBus } from './testing/private-bus.ts';
 
-test('a message bus that takes connections and says nothing is told from one that works and from none', async () => {
+test('a message bus that accepts connections but never answers is detected', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'silent-'));
   const silent = createServer(() => {}).listen(join(folder, 'bus'));
   try {

@@ -1,11 +1,11 @@
 /** Where the desktop's message bus is, and whether anybody is there. Small, since it is asked before the engine starts. */
 import { connect, type Socket } from 'node:net';
 
-/** The address that we give to programs that we start: no bus at all. Without an address they would look for a bus themselves. */
+/** The address for programs that we start: no bus at all. Without an address, they would look for one themselves. */
 export const NO_BUS = 'disabled:';
 const ANSWER_MS = 3000;
 
-/** The session bus that the environment names, or null where there is none. */
+/** The session bus named in the environment; null if there is none. */
 export function sessionAddress(env: Record<string, string | undefined>): string | null {
   return env.DBUS_SESSION_BUS_ADDRESS || (env.XDG_RUNTIME_DIR ? `unix:path=${env.XDG_RUNTIME_DIR}/bus` : null);
 }
@@ -23,7 +23,10 @@ export function socketPath(addresses: string): string {
   throw new Error(`No way to reach a message bus at "${addresses}"`);
 }
 
-/** The variables that name the buses to do without. The engine asks the system's own as well, and no page loads until that has answered. */
+/**
+ * The variables of buses that don't respond and must be avoided. The engine also asks the system bus, and loads no page until that has
+ * answered.
+ */
 export async function silentBuses(env: Record<string, string | undefined>): Promise<string[]> {
   const buses = {
     DBUS_SESSION_BUS_ADDRESS: sessionAddress(env),
@@ -34,8 +37,8 @@ export async function silentBuses(env: Record<string, string | undefined>): Prom
 }
 
 /**
- * A bus that takes connections and never answers. The engine would wait for it before each window, for more than a minute
- * (seen in 156). One that is not there is no trouble.
+ * A bus that accepts connections but never answers. The engine would wait for it before each window, for more than a minute (seen in 156).
+ * A missing bus does no harm.
  */
 export async function isBusSilent(address: string | null, { patience = ANSWER_MS } = {}): Promise<boolean> {
   let socket: Socket;
@@ -48,7 +51,7 @@ export async function isBusSilent(address: string | null, { patience = ANSWER_MS
   const timer = setTimeout(() => resolve(true), patience);
   socket.on('error', () => {}).on('close', () => resolve(false)); // nobody is there
   socket.on('data', () => resolve(false));
-  socket.write('\0AUTH\r\n'); // asks which ways there are to sign in
+  socket.write('\0AUTH\r\n'); // asks for the supported authentication methods
   try {
     return await promise;
   } finally {

@@ -56,7 +56,7 @@ function endOfType(signature: string, start: number): number {
   throw new Error(`"${signature}" is not a signature`);
 }
 
-/** Structs are arrays and dictionaries are objects; a dictionary with other keys than texts is written from pairs. */
+/** Structs are arrays and dictionaries are objects; a dictionary whose keys are not strings is written from pairs. */
 export class Writer {
   #bytes = Buffer.alloc(256);
   #size = 0;
@@ -219,7 +219,7 @@ export class Reader {
 
   #text(length: number): string {
     const at = this.#skip(length + 1);
-    if (at + length >= this.#bytes.length) throw new Error('A text on the bus is longer than its message');
+    if (at + length >= this.#bytes.length) throw new Error('A string from the bus is longer than its message');
     return this.#bytes.toString('utf8', at, at + length);
   }
 
@@ -227,7 +227,8 @@ export class Reader {
     const length = this.#length();
     this.align(ALIGN[type[0]!]!);
     const end = this.#at + length;
-    if (length > MAX_ARRAY || end > this.#bytes.length) throw new Error('A list on the bus is longer than its message');
+    if (length > MAX_ARRAY || end > this.#bytes.length)
+      throw new Error('An array from the bus is longer than its message');
     if (type === 'y') return this.#bytes.subarray(this.#skip(length), end);
     const items: unknown[] = [];
     while (this.#at < end) items.push(this.read(type));
@@ -235,7 +236,7 @@ export class Reader {
   }
 }
 
-/** Takes the signatures off: a variant becomes its value, at every depth. */
+/** Removes the signatures: a variant becomes its value, at every depth. */
 export function plain(value: unknown): unknown {
   if (value instanceof Variant) return plain(value.value);
   if (Array.isArray(value)) return value.map(plain);

@@ -13,12 +13,12 @@ export type Call = {
   member: string;
   signature?: string;
   args?: unknown[];
-  /** Milliseconds until the call fails; 0 waits for ever, for questions that the user answers. */
+  /** Milliseconds until the call fails; 0 waits forever, for questions that the user answers. */
   timeout?: number;
 };
 export type Signal = { sender: string; path: string; iface: string; member: string; args: unknown[] };
 
-/** What an exported object answers. Property values are read at each question. */
+/** What an exported object answers. Property values are read on every request. */
 export type Interface = {
   methods?: Record<string, { out?: string; run: (...args: unknown[]) => unknown }>;
   properties?: Record<string, { type: string; get: () => unknown }>;
@@ -37,20 +37,20 @@ export class BusError extends Error {
 export interface Bus {
   /** Resolves with the answer's values; variants in it are unwrapped. */
   call(call: Call): Promise<unknown[]>;
-  /** Hears a signal of one service, also of one that starts only later. */
+  /** Subscribes to a signal of one service, even if the service starts later. */
   listen(
     match: { from?: string; path?: string; iface: string; member: string },
     listener: (signal: Signal) => void,
   ): Promise<Unlisten>;
-  /** Puts an object on the bus; a `null` interface list takes it off. */
+  /** Exports an object on the bus; `null` interfaces remove it. */
   expose(path: string, interfaces: Record<string, Interface> | null): void;
   emit(path: string, iface: string, member: string, signature?: string, args?: unknown[]): void;
-  /** Asks for a name on the bus. True when the name is ours now. */
+  /** Requests a name on the bus. Resolves to true if we own it now. */
   own(name: string): Promise<boolean>;
   disown(name: string): void;
   /** Whether a service runs or can be started. */
   has(name: string): Promise<boolean>;
-  /** Says at once whether a service runs, then each time that it comes or goes. */
+  /** Reports right away whether a service is running, then whenever it starts or stops. */
   watch(name: string, listener: (running: boolean) => void): Promise<Unlisten>;
   close(): void;
 }
@@ -71,12 +71,13 @@ type Message = Head & { type: number; flags: number; serial: number; body: unkno
 
 export async function connectBus(address: string, { timeout = 2000 } = {}): Promise<Bus> {
   const socket = connectSocket(socketPath(address));
-  socket.unref(); // the desktop alone keeps no program running
+  socket.unref(); // the connection alone must not keep the process running
   const bus = new Connection(socket);
-  // The patience is counted in steps: at a start this process may be so busy that the answer has long come when we look at the clock.
+  // The timeout is counted in steps: during startup, this process may be so busy that the answer has long arrived when the clock is
+  // checked.
   let left = timeout / STEP_MS;
   const timer = setInterval(() => {
-    if (--left <= 0) socket.destroy(new Error('The message bus does not answer'));
+    if (--left <= 0) socket.destroy(new Error('The message bus is not responding'));
   }, STEP_MS);
   try {
     await bus.start();
@@ -125,7 +126,7 @@ class Connection implements Bus {
         timeout &&
         setTimeout(() => {
           this.#waiting.delete(serial);
-          reject(new BusError('org.freedesktop.DBus.Error.NoReply', `${to} does not answer ${member}`));
+          reject(new BusError('org.freedesktop.DBus.Error.NoReply', `${to} did not respond to ${member}`));
         }, timeout);
       this.#waiting.set(serial, {
         resolve: (body) => (clearTimeout(timer || undefined), resolve(body)),
@@ -148,7 +149,7 @@ class Connection implements Bus {
       .filter(([, value]) => value)
       .map(([key, value]) => `${key}='${value}'`)
       .join(',');
-    // The bus checks the sender's well-known name; what arrives carries only the unique one.
+    // The bus matches the sender's well-known name; the signal itself only carries the unique one.
     const entry = (signal: Signal) => {
       if (signal.iface === match.iface && signal.member === match.member && (!match.path || signal.path === match.path))
         listener(signal);
@@ -245,7 +246,7 @@ class Connection implements Bus {
         this.#dispatch(message);
       }
     } catch (error) {
-      this.#socket.destroy(error as Error); // out of step with the bus: nothing after this can be read
+      this.#socket.destroy(error as Error); // out of sync with the bus: nothing after this can be read
     }
   }
 
@@ -254,7 +255,7 @@ class Connection implements Bus {
     if (message.type === SIGNAL) {
       const { sender = '', path = '', iface = '', member = '' } = message;
       const signal = { sender, path, iface, member, args: plain(message.body) as unknown[] };
-      // Whoever waits for the answer to an earlier message, and gets to know there what the signal is about, goes first.
+      // Lets callers that wait for an earlier reply run first, since they may learn there what the signal is about.
       setImmediate(() => {
         for (const listener of [...this.#listeners]) listener(signal);
       });

@@ -33,7 +33,7 @@ afterAll(async () => {
   rmSync(home, { recursive: true });
 }, 20_000);
 
-/** The window that a question opened, once a hasty click can no longer answer it. */
+/** The window that a dialog opened, once it accepts clicks (hasty ones are ignored). */
 async function open(): Promise<SmallWindow> {
   let window: SmallWindow | undefined;
   await expect.poll(() => (window ??= shown.shift()), soon).toBeDefined();
@@ -60,7 +60,7 @@ const click = (window: Window, label: string) =>
     `[...document.querySelectorAll('button')].find((button) => button.textContent === ${JSON.stringify(label)}).click()`,
   );
 
-test('a message box: Enter presses the default, Tab goes on, closing and Escape cancel, a hasty click agrees to nothing', async () => {
+test('message boxes can be used by keyboard, and ignore hasty clicks', async () => {
   const dialogs = createDialogs(openSmall, () => {});
   const ask = (signal?: AbortSignal) =>
     dialogs.messageBox({
@@ -113,7 +113,7 @@ test('a message box: Enter presses the default, Tab goes on, closing and Escape 
   expect(await answer).toBe(1);
 }, 90_000);
 
-test('while a question is open its window takes no input but brings it to the front, unless it lies beside; it closes with the window', async () => {
+test("an open dialog blocks its window's input, unless it is nonmodal, and closes with the window", async () => {
   const dialogs = createDialogs(openSmall, () => {});
   const parent = platform.openWindow();
   await new Promise((resolve) => {
@@ -147,7 +147,7 @@ test('while a question is open its window takes no input but brings it to the fr
   expect(await second).toBe(1);
 }, 90_000);
 
-test('a prompt gives the text, or null', async () => {
+test('a prompt returns the text or null', async () => {
   const dialogs = createDialogs(openSmall, () => {});
   let answer = dialogs.prompt({ title: 'Passphrase', message: 'Which?', secret: true });
   await press(await open(), 'a', 'b', 'Enter');
@@ -175,7 +175,7 @@ test('a question grows until its whole text is in sight, though it needs more li
   expect(await answer).toBeNull();
 }, 90_000);
 
-test('choosing a file: by keys among those that fit, by a typed path, a folder, and none', async () => {
+test('choosing a file: by keyboard, by typed path, as a folder, and canceled', async () => {
   const chooser = createFileChooser(createOwnWindows(openSmall, platform.dist), home);
   const filters = [
     { name: 'Tables', extensions: ['csv'] },
@@ -187,7 +187,7 @@ test('choosing a file: by keys among those that fit, by a typed path, a folder, 
   let answer = chooser.openFile({ title: 'Import', filters });
   let window = await open();
   await expect.poll(() => names(window), soon).toEqual(['inner', 'logins.csv']);
-  await click(window, 'Open'); // nothing is chosen yet
+  await click(window, 'Open'); // nothing is selected yet
   await window.contents.run(`document.getElementById('hidden').click()`);
   await expect.poll(() => names(window), soon).toEqual(['inner', '.hidden.csv', 'logins.csv']);
   await press(window, 'l', 'Enter');
@@ -218,7 +218,7 @@ test('choosing a file: by keys among those that fit, by a typed path, a folder, 
   expect(await answer).toBeNull();
 }, 90_000);
 
-test('saving asks before it replaces a file, and gives a new one the ending of its kind', async () => {
+test('saving asks before replacing a file, and adds the extension to a new one', async () => {
   const chooser = createFileChooser(createOwnWindows(openSmall, platform.dist), home);
   const save = () =>
     chooser.saveFile({ title: 'Export', name: 'logins.csv', filters: [{ name: 'Tables', extensions: ['csv'] }] });
@@ -229,7 +229,7 @@ test('saving asks before it replaces a file, and gives a new one the ending of i
   let window = await open();
   await press(window, 'Enter');
   await asked(window);
-  await press(window, 'Enter', 'n', 'e', 'w'); // Cancel is the default; then the name can be changed
+  await press(window, 'Enter', 'n', 'e', 'w'); // Cancel is the default; after that the name can be changed
   await press(window, 'Enter');
   expect(await answer).toMatch(/new[^/]*\.csv$/);
 

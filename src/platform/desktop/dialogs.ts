@@ -5,7 +5,7 @@ import { EDGE } from './own-windows.ts';
 import { questionPage } from './pages/question.ts';
 
 type OpenSmall = (options: SmallWindowOptions) => Promise<SmallWindow>;
-/** Choosing files takes more than a question: see `file-chooser.ts`. */
+/** The file choosers need more than a simple dialog: see `file-chooser.ts`. */
 type Questions = Omit<Dialogs, 'openFile' | 'saveFile'>;
 type Answer = { index: number; texts: string[] } | null;
 type Question = {
@@ -98,7 +98,7 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
         width: WIDTH,
         height: estimate(message, detail, many ? buttons.length : 1),
         text: `${ICONS[type]}<div><h2>${escape(message)}</h2>${detail && `<p>${escape(detail)}</p>`}</div>`,
-        // "Cancel" stands first in the row, and alone below a list.
+        // "Cancel" is first in the row, and alone below a list.
         buttons: many
           ? `<div class="column">${others}</div><div class="row">${draw(cancel)}</div>`
           : `<div class="row">${draw(cancel)}${others}</div>`,
@@ -124,7 +124,7 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
       const answer = await ask({
         title: 'Sign in',
         parent,
-        manner: 'beside', // the password may stand in another tab
+        manner: 'beside', // the password may be in another tab
         awaitedBy,
         signal,
         width: WIDTH,
@@ -163,7 +163,7 @@ function button(
 
 export const escape = (text: string): string => text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
-/** Near enough that the window hardly changes when the page says its real height. */
+/** Close enough that the window hardly changes when the page reports its real height. */
 function estimate(message: string, detail: string, rows: number): number {
   const lines = (text: string, perLine: number) =>
     text ? text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / perLine)), 0) : 0;

@@ -4,7 +4,7 @@ import { Emitter } from '../events.ts';
 import type { Rect } from '../window.ts';
 import type { Pixels } from './tray.ts';
 
-/** Runs a script on that page and resolves with its awaited value. Rejects when the engine goes away meanwhile. */
+/** Runs a script on that page and resolves with its awaited value. Rejects if the engine ends meanwhile. */
 export type RunOnPage = (script: string) => Promise<unknown>;
 
 export function createClipboard(run: RunOnPage): Clipboard {
@@ -18,8 +18,8 @@ export type DrawOptions = { width?: number; type: 'image/png' | 'image/jpeg'; qu
 
 const base64 = (bytes: Uint8Array) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64');
 
-// Drawn in the page and not in this process: pictures come from outside, and the page's process is the one made for them. "toDataURL",
-// since a hidden page gets its blobs only after a second.
+// Drawn in the page, not in this process: images come from outside, and the page's process is made for them. Uses "toDataURL" because a
+// hidden page gets its blobs only after a second.
 const draw = (bytes: Uint8Array, width: number | undefined, result: string) => `(async () => {
   const bytes = Uint8Array.fromBase64('${base64(bytes)}');
   const picture = await createImageBitmap(new Blob([bytes])).catch(async () => {
@@ -36,7 +36,7 @@ const draw = (bytes: Uint8Array, width: number | undefined, result: string) => `
   return ${result};
 })()`;
 
-/** A picture in another size or format; its height follows the width. */
+/** Converts an image to another size or format; the height follows the width. */
 export async function redraw(
   run: RunOnPage,
   bytes: Uint8Array,
@@ -70,19 +70,19 @@ const CHANGE = `${SCREENS}.then((details) => new Promise((resolve) => {
   details.addEventListener('screenschange', resolve, { once: true });
 })).then(() => {})`;
 
-/** A mirror of the engine's list, so that it can be asked without waiting. */
+/** A mirror of the engine's list, so that it can be read synchronously. */
 export class EngineDisplays extends Emitter<{ changed: [] }> implements Displays {
   #displays: Display[];
   readonly #run: RunOnPage;
 
-  /** The engine needs a second to tell, so the list of the last run holds until `start` has looked. */
+  /** The engine takes a second to list them, so the last run's list is used until `start` has finished. */
   constructor(run: RunOnPage, remembered: Display[] = []) {
     super();
     this.#run = run;
     this.#displays = remembered;
   }
 
-  /** Resolves when the list is there, and follows it until the signal. */
+  /** Resolves when the list is available, and updates it until the signal aborts. */
   async start(signal: AbortSignal): Promise<void> {
     await this.#update();
     void this.#follow(signal);
@@ -110,7 +110,7 @@ export class EngineDisplays extends Emitter<{ changed: [] }> implements Displays
   async #read(): Promise<void> {
     const seen = new Map<string, number>();
     this.#displays = ((await this.#run(READ)) as Screen[]).map(({ label, ...display }) => {
-      // The same display keeps its number over restarts and wherever it is placed; twins are told apart by their order.
+      // The same display keeps its number across restarts and wherever it is placed; identical displays are distinguished by order.
       const name = `${label} ${display.bounds.width}x${display.bounds.height}`;
       const twin = seen.get(name) ?? 0;
       seen.set(name, twin + 1);
@@ -124,7 +124,7 @@ export class EngineDisplays extends Emitter<{ changed: [] }> implements Displays
         await this.#run(CHANGE);
         await this.#update();
       } catch {
-        await new Promise((resolve) => setTimeout(resolve, 1000).unref()); // the engine is starting again
+        await new Promise((resolve) => setTimeout(resolve, 1000).unref()); // the engine is restarting
       }
     }
   }

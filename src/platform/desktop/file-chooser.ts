@@ -17,7 +17,7 @@ type Request = {
 };
 
 export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): Pick<Dialogs, 'openFile' | 'saveFile'> {
-  let last = ''; // people choose from the same folder again
+  let last = ''; // people often choose from the same folder again
 
   const choose = async ({ title, mode, name = '', filters = [], parent }: Request): Promise<string | null> => {
     const places = await usualPlaces(home);
@@ -55,7 +55,7 @@ export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): 
       }
       return there && !replace ? window.say('exists', typed, basename(path)) : finish(path);
     };
-    // Reading may take long on a slow disk; of two clicks the later one counts.
+    // Reading a slow disk may take long; if the user clicks twice, the later click counts.
     let order = Promise.resolve();
     const inOrder = (work: () => unknown) => {
       order = order.then(async () => void (await work())).catch((error: Error) => window.say('problem', reason(error)));
@@ -90,7 +90,7 @@ async function readFolder(path: string): Promise<Folder> {
   const names = await readdir(path);
   const entries = await Promise.all(
     names.map(async (name): Promise<Entry | null> => {
-      const found = await stat(join(path, name)).catch(() => null); // a link that leads nowhere
+      const found = await stat(join(path, name)).catch(() => null); // a broken link
       return found && { name, folder: found.isDirectory(), size: found.size, modified: found.mtimeMs };
     }),
   );
@@ -104,7 +104,7 @@ async function readFolder(path: string): Promise<Folder> {
   };
 }
 
-/** The user's folders under the names that the desktop gave them, and what is plugged in. */
+/** The user's folders under their desktop names, and removable drives. */
 async function usualPlaces(home: string): Promise<{ name: string; path: string }[]> {
   const own = (['Desktop', 'Documents', 'Downloads', 'Music', 'Pictures', 'Videos'] as const).map((name) => ({
     name,

@@ -1,13 +1,13 @@
 import { DatabaseSync } from 'node:sqlite';
 
 /**
- * Takes the lock of a file that exists for nothing else, until it is closed or the process ends. SQLite's is the one file lock that
- * Node has on every system. `patience` is how many milliseconds everything here may wait for another process that has it.
+ * Locks a file that exists only for this, until it is closed or the process ends. Node has only one kind of file lock on every system:
+ * SQLite's. `patience` is how many milliseconds to wait if another process has the lock.
  */
 export function lockFile(path: string, { patience = 0 } = {}): DatabaseSync | 'taken' | 'damaged' {
   const file = new DatabaseSync(path, { timeout: patience });
   try {
-    file.exec('PRAGMA journal_mode = MEMORY'); // else a full disk would keep the lock from everybody
+    file.exec('PRAGMA journal_mode = MEMORY'); // else nobody could get the lock while the disk is full
     file.exec('BEGIN EXCLUSIVE');
     return file;
   } catch (error) {

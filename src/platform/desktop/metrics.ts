@@ -3,10 +3,10 @@ import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import type { ProcessMetric } from '../desktop.ts';
 
-/** What the engine says about its processes; `cpuTime` is in seconds since the process started. */
+/** The engine's report about its processes; `cpuTime` is in seconds since the process started. */
 export type EngineProcess = { pid: number; type: string; cpuTime: number };
 
-/** Several windows ask at once, and the engine counts in hundredths of a second. */
+/** Several windows ask at once, and the engine measures in hundredths of a second. */
 const LEAST_MS = 1000;
 
 type Sample = { at: number; times: Map<number, number> };
@@ -18,7 +18,7 @@ export function createMetrics(
   let samples: Sample[] = [];
   return async () => {
     const main = { pid: process.pid, type: 'Main', cpuTime: cpuSeconds() };
-    const processes = [main, ...(await engineProcesses().catch(() => []))]; // while the engine starts again there is only us
+    const processes = [main, ...(await engineProcesses().catch(() => []))]; // while the engine restarts, there is only our process
     const at = now();
     const memory = await residentKb(processes.map(({ pid }) => pid));
     const before = samples.findLast((sample) => at - sample.at >= LEAST_MS) ?? samples[0];

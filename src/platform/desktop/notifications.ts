@@ -15,7 +15,7 @@ export async function createNotifications(
   { name, icon }: { name: string; icon: string },
 ): Promise<Notifications> {
   if (!bus || !(await bus.has(SERVICE.to))) {
-    return { supported: false, show: () => Promise.reject(new Error('This desktop shows no notifications')) };
+    return { supported: false, show: () => Promise.reject(new Error('This desktop does not support notifications')) };
   }
   const shown = new Map<number, Shown>();
   const leave = (id: number) => {
@@ -30,7 +30,7 @@ export async function createNotifications(
   await bus.listen({ from: SERVICE.to, iface: SERVICE.iface, member: 'NotificationClosed' }, ({ args: [id] }) =>
     leave(id as number),
   );
-  let markup: Promise<boolean> | undefined; // asked with the first notice, since the question starts the service
+  let markup: Promise<boolean> | undefined; // requested with the first notification, since the request starts the service
 
   return {
     supported: true,
@@ -53,7 +53,7 @@ export async function createNotifications(
       const note: Shown = new Emitter();
       shown.set(id, note);
       const close = () => {
-        if (shown.get(id) !== note) return; // another one has its place
+        if (shown.get(id) !== note) return; // replaced by another one
         leave(id);
         void bus.call({ ...SERVICE, member: 'CloseNotification', signature: 'u', args: [id] }).catch(() => {});
       };

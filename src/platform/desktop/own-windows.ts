@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { OpenOwnWindow } from '../own-window.ts';
 import type { SmallWindow, SmallWindowOptions } from '../window.ts';
 
-/** The engine's edge around the page. */
+/** The engine's border around the page. */
 export const EDGE = 8;
 
 type Listener = (...details: never[]) => void;
@@ -30,7 +30,7 @@ export function createOwnWindows(
     });
     const answer = Promise.withResolvers<unknown>();
     const listeners = new Map<string, Listener>();
-    let early: [string, ...never[]][] = []; // said before the opener had a chance to listen
+    let early: [string, ...never[]][] = []; // messages sent before the opener could add a listener
     const close = (...given: unknown[]) => {
       answer.resolve(given[0] ?? null);
       window.close();

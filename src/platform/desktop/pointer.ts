@@ -3,8 +3,8 @@ import type { Point } from '../window.ts';
 import type { XServer } from './x-server.ts';
 
 /**
- * Tells where the pointer is, in the units of window bounds; `scale` says how many pixels one has. Null where there is no X server of this
- * machine, or it does not answer.
+ * Reports the pointer's position, in the units of window bounds; `scale` is the number of pixels per unit. Null if there is no local X
+ * server or it does not answer.
  */
 export function createPointer(
   scale: () => number,

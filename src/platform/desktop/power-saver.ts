@@ -16,7 +16,7 @@ export function createPowerSaver(platform: NodeJS.Platform, bus: Bus | null, { n
         const child = spawn('caffeinate', ['-d', '-w', String(process.pid)], { stdio: 'ignore' }).on('error', () => {});
         return () => void child.kill();
       }
-      // Where no service answers there is no screen saver to hold back either.
+      // If no service answers, there is no screen saver to inhibit either.
       const held = bus
         ?.call({ ...SERVICE, member: 'Inhibit', signature: 'ss', args: [name, reason] })
         .catch(() => null);

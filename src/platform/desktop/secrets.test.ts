@@ -23,7 +23,7 @@ describe.skipIf(missing.length)(
       return secrets;
     };
 
-    test('without a keyring nothing is sealed; with one a later start reads what an earlier one sealed', async () => {
+    test('without a keyring nothing is encrypted, and with one, data can be decrypted after a restart', async () => {
       const without = await open();
       expect([without.available, without.backend]).toEqual([false, '']);
       expect(() => without.encrypt('x')).toThrow('not available');
@@ -42,7 +42,7 @@ describe.skipIf(missing.length)(
 );
 
 describe.skipIf(missing.length)('secrets with a locked keyring', () => {
-  test('a prompt that nobody answers holds nothing up', async () => {
+  test('an unanswered keyring prompt does not block the start', async () => {
     const desktop = await startPrivateBus();
     try {
       await desktop.startKeyring({ locked: true });
@@ -60,7 +60,7 @@ describe.skipIf(missing.length)('secrets with a locked keyring', () => {
   });
 });
 
-test('a key that is found only in an open keyring is never replaced', async () => {
+test('a key that becomes visible only after unlocking the keyring is not replaced', async () => {
   const key = Buffer.alloc(32, 7).toString('base64');
   let isLocked = true;
   const answers: Record<string, () => unknown[]> = {
@@ -83,7 +83,7 @@ test('a key that is found only in an open keyring is never replaced', async () =
 
 test.each([
   ['its owner', true, false, true],
-  ['somebody who does not know its password', true, true, false],
+  ['someone who does not know its password', true, true, false],
   ['a desktop where nothing can ask, and which keeps it open', false, false, null],
 ])('the keyring asks %s', async (_, canAsk, isDismissed, expected) => {
   const called: string[] = [];

@@ -3,16 +3,16 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import type { Secrets } from '../desktop.ts';
 import { type Bus, Variant } from './bus.ts';
 
-/** Reads the key from the keyring, making one at first use. Null: this system has no keyring. */
+/** Reads the key from the keyring, creating one on first use. Null: this system has no keyring. */
 export type KeySource = { name: string; fetch(): Promise<Uint8Array | null>; askOwner?(): Promise<boolean | null> };
 
 const LABEL = 'Quib Vantle';
-/** Whoever has typed the password need not type it again for so long. */
+/** After typing the password, the user is not asked again for this long. */
 const KNOWN_MS = 5 * 60_000;
 
 /**
- * The keyring may have to ask the user for its password, so the wait has an end: `ready` resolves then, and the secrets
- * become available whenever the answer comes.
+ * The keyring may have to ask the user for its password, so the wait is limited: `ready` resolves then, and the secrets become available
+ * whenever the answer arrives.
  */
 export function openSecrets(
   source: KeySource,
@@ -87,7 +87,7 @@ const SERVICE = 'org.freedesktop.secrets';
 const ROOT = '/org/freedesktop/secrets';
 const IFACE = 'org.freedesktop.Secret';
 const ATTRIBUTES = { application: 'quib-vantle', purpose: 'storage-key' };
-/** What asks for passwords on desktops. */
+/** The desktop's password prompt. */
 const PROMPTER = 'org.gnome.keyring.SystemPrompter';
 const BUS = { to: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', iface: 'org.freedesktop.DBus' };
 
@@ -97,8 +97,8 @@ const speakTo =
     bus.call({ to: SERVICE, path, iface: `${IFACE}.${iface}`, member, signature, args, timeout: 30_000 });
 
 /**
- * Has the keyring ask for the password, which it does only when it is locked. Where nothing can ask, as on a desktop that tells its
- * programs of no display, it would stay locked.
+ * Makes the keyring ask for its password, which it does only when locked. If nothing can prompt, as on a desktop that gives its programs no
+ * display, it would stay locked.
  */
 async function askSecretService(bus: Bus | null): Promise<boolean | null> {
   if (!bus || !(await bus.has(SERVICE)) || !(await bus.has(PROMPTER))) return null;
@@ -122,7 +122,7 @@ async function askSecretService(bus: Bus | null): Promise<boolean | null> {
   );
 }
 
-/** Spoken over our own bus connection: a keyring that hangs or waits for a password then blocks nothing. */
+/** Uses our own bus connection, so a keyring that hangs or waits for a password blocks nothing. */
 async function fetchFromSecretService(bus: Bus | null): Promise<Uint8Array | null> {
   if (!bus || !(await bus.has(SERVICE))) return null;
   const call = speakTo(bus);
@@ -159,11 +159,11 @@ async function fetchFromSecretService(bus: Bus | null): Promise<Uint8Array | nul
     collection = made === '/' ? ((await answered(bus, prompt)) as string) : made;
   } else {
     await unlock(collection);
-    const foundNow = await stored(); // some keyrings find nothing in what is locked
+    const foundNow = await stored(); // some keyrings don't search locked collections
     if (foundNow) return foundNow;
   }
   const key = randomBytes(32);
-  const mayReplace = false; // whatever is sealed with a lost key is lost with it
+  const mayReplace = false; // everything encrypted with a lost key is lost too
   const [, prompt] = (await call(
     collection,
     'Collection',
@@ -180,7 +180,7 @@ async function fetchFromSecretService(bus: Bus | null): Promise<Uint8Array | nul
   return key;
 }
 
-/** Waits for what the user answers in the keyring's own window; "/" means that nothing is asked. */
+/** Waits for the user's answer in the keyring's own window; "/" means that there is no prompt. */
 async function answered(bus: Bus, prompt: string): Promise<unknown> {
   if (prompt === '/') return null;
   const { promise, resolve, reject } = Promise.withResolvers<unknown>();
@@ -208,7 +208,7 @@ async function fetchFromNativeStore(): Promise<Uint8Array> {
   const entry = new AsyncEntry(LABEL, ATTRIBUTES.purpose);
   const stored = await entry.getPassword();
   if (stored) return Buffer.from(stored, 'base64');
-  // A store that is locked has no password either; asked for the secret, it says so.
+  // A locked store has no password entry either, but throws when asked for the secret.
   if (await entry.getSecret()) throw new Error('the stored key is damaged');
   const key = randomBytes(32);
   await entry.setPassword(key.toString('base64'));

@@ -17,7 +17,7 @@ afterEach(() => {
   rmSync(userData, { recursive: true });
 });
 
-/** Another process that takes the lock and then says "held", or "handed over". */
+/** Another process that takes the lock and then prints "held" or "handed over". */
 async function launchOther(...args: string[]): Promise<{ child: ChildProcess; said: string }> {
   const script = `import { takeInstance } from ${JSON.stringify(module)};
     const lock = await takeInstance(${JSON.stringify(userData)}, { args: ${JSON.stringify(args)}, cwd: '/somewhere' });
@@ -33,7 +33,7 @@ async function launchOther(...args: string[]): Promise<{ child: ChildProcess; sa
   };
 }
 
-test('later launches hand over their arguments, also those before anybody listens', async () => {
+test('later launches pass on their arguments, even before anyone listens', async () => {
   const lock = await takeInstance(userData, { args: [], cwd: '/' });
   expect(lock).not.toBeNull();
   expect((await launchOther('https://a.test/?q=ä b')).said).toBe('handed over');
@@ -48,12 +48,12 @@ test('later launches hand over their arguments, also those before anybody listen
   expect((await launchOther()).said).toBe('held');
 });
 
-test('of many launches at once exactly one stays', async () => {
+test('exactly one of many simultaneous launches keeps running', async () => {
   const said = await Promise.all([1, 2, 3, 4, 5].map(async (name) => (await launchOther(String(name))).said));
   expect(said.toSorted()).toEqual(['handed over', 'handed over', 'handed over', 'handed over', 'held']);
 });
 
-test('a process that died leaves nothing in the way, nor does a damaged lock; one that hangs is named', async () => {
+test('a crashed process or damaged lock does not block a launch, and a hung process is reported', async () => {
   writeFileSync(join(userData, 'instance.lock'), 'no lock '.repeat(100));
   const crashed = await launchOther();
   crashed.child.kill('SIGKILL');
@@ -66,7 +66,7 @@ test('a process that died leaves nothing in the way, nor does a damaged lock; on
   await expect(takeInstance(userData, { args: [], cwd: '/' }, { patience: 300 })).rejects.toThrow(ProfileInUse);
 });
 
-test('a launch that meets a browser on its way out takes its place', async () => {
+test('a launch while the browser is quitting takes its place', async () => {
   const lock = await takeInstance(userData, { args: [], cwd: '/' });
   const launches: Launch[] = [];
   lock!.onLaunch((launch) => launches.push(launch));

@@ -20,20 +20,20 @@ import { lockFile } from './file-lock.ts';
 export type Launch = { args: string[]; cwd: string };
 
 export interface InstanceLock {
-  /** Later launches, also those that came before the listener was set. */
+  /** Receives later launches, including those before the listener was set. */
   onLaunch(listener: (launch: Launch) => void): void;
-  /** While this process quits: later launches wait for the lock instead of being handed to one that is leaving. */
+  /** Called while this process quits: later launches then wait for the lock instead of being handed to a process that is exiting. */
   refuseLaunches(): void;
-  /** Lets another process take the profile. The kernel does the same when this process ends, however it ends. */
+  /** Releases the profile for other processes. The kernel does the same when this process ends, however it ends. */
   release(): void;
 }
 
-/** Another process holds the profile and answers nobody. Its message can be shown to the user as it stands. */
+/** Another process holds the profile but does not respond. The message can be shown to the user as it is. */
 export class ProfileInUse extends Error {
   override name = 'ProfileInUse';
 }
 
-/** Nothing can be kept in the folder. Its message can be shown to the user as it stands. */
+/** Nothing can be saved in the folder. The message can be shown to the user as it is. */
 export class FolderUnusable extends Error {
   override name = 'FolderUnusable';
 
@@ -43,8 +43,8 @@ export class FolderUnusable extends Error {
 }
 
 /**
- * Takes the lock, or hands `launch` to the process that has it and resolves with null: then this process must end.
- * A holder that is just quitting is waited for.
+ * Takes the lock, or hands `launch` to the process that has it and resolves to null: then this process must exit. If the holder is
+ * quitting, waits for it.
  */
 export async function takeInstance(
   userData: string,
@@ -99,7 +99,7 @@ async function serve(held: DatabaseSync, addressFile: string): Promise<InstanceL
     );
   });
   try {
-    forgetAddress(addressFile); // left by a process that crashed
+    forgetAddress(addressFile); // left behind by a crashed process
     const address = freshAddress(addressFile);
     await listen(server, address);
     server.unref();
@@ -129,17 +129,17 @@ async function serve(held: DatabaseSync, addressFile: string): Promise<InstanceL
   return lock;
 }
 
-/** In a folder that other users cannot enter. The system allows a socket only a short path (104 bytes at the least). */
+/** In a folder that other users can't access. Some systems limit a socket's path to 104 bytes. */
 function freshAddress(addressFile: string): string {
   if (process.platform === 'win32') return `\\\\.\\pipe\\quib-vantle-${crypto.randomUUID()}`;
   const near = nearAddress(addressFile);
   return Buffer.byteLength(near) < 100 ? near : join(mkdtempSync(join(tmpdir(), 'quib-vantle-')), 'instance.socket');
 }
 
-/** An address that no file has to name, since a full disk may not take that file. */
+/** The default address, which works even if the disk is too full for the address file. */
 const nearAddress = (addressFile: string): string => join(dirname(addressFile), 'instance.socket');
 
-/** The address where later launches are heard. Nobody may be there: the other process is only starting, or is gone. */
+/** The address that accepts later launches. Nothing may be listening: the other process may still be starting, or be gone. */
 function readAddress(addressFile: string): string {
   try {
     const { address } = JSON.parse(readFileSync(addressFile, 'utf8')) as { address: unknown };
@@ -188,7 +188,7 @@ async function handOver(addressFile: string, launch: Launch, patience: number): 
   }
 }
 
-const MAX_LINE = 4 << 20; // above what a command line can hold
+const MAX_LINE = 4 << 20; // more than a command line can hold
 
 function readLine(socket: Socket): Promise<string> {
   return new Promise((resolve, reject) => {

@@ -36,7 +36,7 @@ const create = (program = '/opt/quib') =>
     env,
   });
 
-test('addresses go out as one argument, only web addresses, and come back when this browser is the default one', async () => {
+test('only safe addresses are opened, each as a single argument', async () => {
   const system = create();
   await system.openExternal('https://a.test/?q=$(touch x)&b;c');
   expect(opened()).toEqual(['1:https://a.test/?q=$(touch%20x)&b;c']);
@@ -68,7 +68,7 @@ test('addresses go out as one argument, only web addresses, and come back when t
   expect([opened().at(-1), here]).toEqual(['1:https://b.test/', ['https://c.test/']]);
 });
 
-test('files open, and a failure says why', async () => {
+test('files open, and a failure returns the reason', async () => {
   const system = create();
   const known = join(home, '-a b.txt');
   const unknown = join(home, 'unknown.zzz');
@@ -80,7 +80,7 @@ test('files open, and a failure says why', async () => {
   expect(opened()).toEqual([`1:${known}`, `1:${home}`]);
 });
 
-test('the login entry starts the program whatever signs its path has, and goes again', async () => {
+test("the login item works with special characters in the program's path, and can be removed", async () => {
   const program = join(home, 'we"ird $HOME `x` 100% \\ name');
   writeFileSync(program, `#!/bin/sh\necho "$@" > ${home}/started\n`);
   chmodSync(program, 0o755);

@@ -12,10 +12,10 @@ import { moveToTrash } from './trash.ts';
 export type SystemDependencies = {
   platform: NodeJS.Platform;
   bus: Bus | null;
-  /** Starts this browser; its own arguments come after. */
+  /** Starts this browser; its own arguments are appended. */
   launcher: { program: string; args: string[] };
   name: string;
-  /** Path of a picture for menus of the desktop. */
+  /** Path of an icon for the desktop's menus. */
   icon: string;
   metrics: System['metrics'];
   env?: Record<string, string | undefined>;
@@ -73,13 +73,13 @@ export function createSystem({
       if (problem) throw new Error(problem);
     },
     async programFor(scheme) {
-      if (platform !== 'linux') return 'another program'; // which one, those systems say themselves
+      if (platform !== 'linux') return 'another program'; // those systems show its name themselves
       const known = await ask('xdg-mime', ['query', 'default', `x-scheme-handler/${scheme}`], env);
       return known ? nameOf(known, [env.XDG_DATA_HOME || join(home, '.local/share'), ...dataFolders(env)]) : null;
     },
     async openOutside(address) {
       const outside = readOutside(address);
-      if (!outside) throw new Error('Nothing else is opened by this address');
+      if (!outside) throw new Error('This address cannot open another program');
       const problem = await launch(...opener(outside.address), env);
       if (problem) throw new Error(problem);
     },
@@ -95,7 +95,7 @@ export function createSystem({
       const full = resolve(path);
       if (platform === 'darwin') return void (await launch('open', ['-R', full], env));
       if (platform === 'win32') return void (await launch('explorer.exe', [`/select,${full}`], env));
-      // File managers that can mark a file answer on the bus; the others just open its folder.
+      // Some file managers can highlight a file through the bus; the others just open its folder.
       const marked = await bus
         ?.call({ ...FILES, member: 'ShowItems', signature: 'ass', args: [[pathToFileURL(full).href], ''] })
         .then(
@@ -114,7 +114,7 @@ export function createSystem({
       );
     },
     async makeDefaultBrowser(scheme) {
-      if (platform !== 'linux') return false; // there the user chooses in the system's settings, and only installed programs
+      if (platform !== 'linux') return false; // there, users choose in the system's settings, among installed programs only
       const folder = join(env.XDG_DATA_HOME || join(home, '.local/share'), 'applications');
       await mkdir(folder, { recursive: true });
       const types = 'MimeType=x-scheme-handler/http;x-scheme-handler/https;text/html;application/xhtml+xml;';
@@ -156,7 +156,7 @@ export function createSystem({
 const dataFolders = ({ XDG_DATA_DIRS }: Record<string, string | undefined>): string[] =>
   (XDG_DATA_DIRS || '/usr/local/share:/usr/share').split(':').filter(Boolean);
 
-/** What the desktop calls the program of an entry. In folders below, their names are part of the entry's. */
+/** The desktop's name for the program of an entry. The names of subfolders are part of the entry's name. */
 async function nameOf(entry: string, folders: string[]): Promise<string> {
   for (const folder of folders)
     for (const file of new Set([entry, entry.replace('-', '/')])) {
@@ -167,7 +167,7 @@ async function nameOf(entry: string, folders: string[]): Promise<string> {
   return entry.replace(/\.desktop$/, '');
 }
 
-/** How the Exec line of a desktop entry wants a command: quoted, and with its own escapes escaped once more. */
+/** Formats a command for the Exec line of a desktop entry: quoted, and with its own escapes escaped again. */
 export function execLine(command: string[], more: string[]): string {
   const quote = (part: string) =>
     `"${part
@@ -193,7 +193,7 @@ const ask = (program: string, args: string[], env: Record<string, string | undef
     execFile(program, args, { env, timeout: 10_000 }, (error, output) => done(error ? '' : output.trim()));
   });
 
-/** Some openers stay as long as the program they started, so one that still runs after a while has succeeded. */
+/** Some openers keep running as long as the program they started, so one that still runs after a while has succeeded. */
 function launch(program: string, args: string[], env: Record<string, string | undefined>): Promise<string> {
   return new Promise((done) => {
     const child = spawn(program, args, { env, detached: true, stdio: 'ignore' });
@@ -202,7 +202,7 @@ function launch(program: string, args: string[], env: Record<string, string | un
     child.on('error', () => done(`${program} is not installed`));
     child.on('exit', (code) => {
       clearTimeout(timer);
-      done(code && program !== 'explorer.exe' ? `The desktop knows no program for ${args.at(-1)}` : ''); // explorer ends with 1 when all is well
+      done(code && program !== 'explorer.exe' ? `The desktop knows no program for ${args.at(-1)}` : ''); // explorer exits with 1 on success
     });
   });
 }

@@ -49,7 +49,7 @@ export class DesktopTheme extends Emitter<{ changed: [] }> implements Theme {
   }
 }
 
-/** Resolves within `patience`; what a slow desktop says later arrives as a change. */
+/** Resolves within `patience`; if the desktop answers later, that is reported as a change. */
 export async function createTheme(
   platform: NodeJS.Platform,
   bus: Bus | null,
@@ -90,7 +90,7 @@ async function followPortal(theme: DesktopTheme, bus: Bus | null): Promise<void>
   if (value !== 0) take(value); // 0: no preference, so the toolkit's own choice stays
 }
 
-/** Whether the toolkit's settings ask for dark windows, for desktops without a settings portal. */
+/** Whether the toolkit's settings request dark windows, for desktops without a settings portal. */
 function toolkitIsDark(env: Record<string, string | undefined>): boolean {
   if (env.GTK_THEME) return /[:-]dark$/i.test(env.GTK_THEME);
   try {

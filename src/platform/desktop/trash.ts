@@ -5,7 +5,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, join, relative } from 'node:path';
 import { promisify } from 'node:util';
 
-/** `place`: the same thing by a way that nobody can turn elsewhere meanwhile. */
+/** `place`: another path to the same file, which nobody can redirect in the meantime. */
 export async function moveToTrash(
   path: string,
   { place = path, platform = process.platform, env = process.env as Record<string, string | undefined> } = {},
@@ -21,7 +21,7 @@ export async function moveToTrash(
     await moveInto(home, place, path);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
-    // Each disk has a trash of its own, which names places from its top.
+    // Each disk has its own trash, which stores paths relative to the disk's root.
     const top = await topOfDisk(path, dev);
     await moveInto(join(top, `.Trash-${process.getuid?.() ?? 0}`), place, relative(top, path));
   }
@@ -36,7 +36,7 @@ async function moveInto(trash: string, place: string, path: string): Promise<voi
     const name = number === 1 ? basename(path) : `${basename(path)}.${number}`;
     const info = join(trash, 'info', `${name}.trashinfo`);
     try {
-      await writeFile(info, note, { flag: 'wx', mode: 0o600 }); // takes the name, so that nothing is replaced
+      await writeFile(info, note, { flag: 'wx', mode: 0o600 }); // reserves the name, so that nothing is replaced
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;
       throw error;

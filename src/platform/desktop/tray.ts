@@ -21,18 +21,18 @@ export async function createTray(
   let count = 0;
   await bus?.watch(WATCHER.to, (running) => {
     panel = running;
-    if (running) register(); // the panel started after us, or again
+    if (running) register(); // the panel started after us, or restarted
   });
   return {
     get supported() {
       return panel;
     },
-    /** Without a panel the icon waits for one: after signing in, the panel may start later than this program. */
+    /** Without a panel, the icon waits for one: after login, the panel may start later than this program. */
     async show({ icon, tooltip, menu, click }) {
-      if (!bus) throw new Error('This desktop has no message bus to show a tray icon over');
+      if (!bus) throw new Error('A tray icon needs a message bus, and this desktop has none');
       const picture = toArgb(await decode(icon));
       const service = `org.kde.StatusNotifierItem-${process.pid}-${++count}`;
-      if (!(await bus.own(service))) throw new Error('The tray icon could not be named');
+      if (!(await bus.own(service))) throw new Error('The tray icon could not be registered');
       bus.expose(ITEM, { 'org.kde.StatusNotifierItem': itemInterface(name, tooltip, picture, click) });
       bus.expose(MENU, { 'com.canonical.dbusmenu': menuInterface(menu) });
       register = () =>
@@ -43,7 +43,7 @@ export async function createTray(
       return {
         remove() {
           register = () => {};
-          bus.disown(service); // the panel drops the icon with its name
+          bus.disown(service); // the panel removes the icon with its name
           bus.expose(ITEM, null);
           bus.expose(MENU, null);
         },
@@ -52,7 +52,7 @@ export async function createTray(
   };
 }
 
-/** The picture as the panel wants it: alpha first, and each pixel as a big-endian number. */
+/** The image in the panel's format: alpha first, each pixel a big-endian number. */
 function toArgb({ width, height, rgba }: Pixels): [number, number, Uint8Array] {
   const argb = new Uint8Array(rgba.length);
   for (let at = 0; at < rgba.length; at += 4) argb.set([rgba[at + 3]!, rgba[at]!, rgba[at + 1]!, rgba[at + 2]!], at);
@@ -86,7 +86,7 @@ function itemInterface(name: string, tooltip: string, picture: unknown, click: (
   };
 }
 
-/** Item numbers are places in the list, counted from 1; 0 is the menu itself. */
+/** Item numbers are positions in the list, starting at 1; 0 is the menu itself. */
 function menuInterface(menu: TrayItem[]): Interface {
   const propertiesOf = (id: number): Record<string, Variant> => {
     const item = menu[id - 1];

@@ -8,7 +8,7 @@ const config = mkdtempSync(join(tmpdir(), 'user-folders-'));
 afterEach(() => rmSync(config, { recursive: true, force: true }));
 afterEach(() => vi.unstubAllEnvs());
 
-test('folders are where the desktop says, and under their usual names where it says nothing', () => {
+test("user folders follow the desktop's settings, and otherwise use their default names", () => {
   vi.stubEnv('XDG_CONFIG_HOME', config);
   const lines = [
     '#XDG_MUSIC_DIR="/else"',

@@ -6,7 +6,7 @@ import type { XServer } from './x-server.ts';
 const LOOKS = 40;
 const LOOK_MS = 25;
 
-/** Nothing but its title says which of the desktop's windows is ours. So it bears a mark for a moment, which nobody can see. */
+/** Only its title identifies our window among the desktop's. So the title briefly contains an invisible marker. */
 async function find(server: XServer, { contents }: Window): Promise<number | null> {
   const mark = Array.from({ length: 24 }, () => (Math.random() < 0.5 ? '\u200b' : '\u200c')).join('');
   await contents.run(`document.title += '${mark}'`);
@@ -26,7 +26,7 @@ export function createParents(
   server: (() => Promise<XServer>) | null,
 ): (window: Window, parent: Window) => Promise<boolean> {
   return async (window, parent) => {
-    const open = await server?.().catch(() => null); // the desktop may not know such servers
+    const open = await server?.().catch(() => null); // the desktop may not support such servers
     if (!open || parent.contents.kind !== 'chrome') return false;
     const [child, owner] = await Promise.all([find(open, window), find(open, parent)]);
     if (child === null || owner === null) return false;

@@ -9,12 +9,12 @@ type Env = Record<string, string | undefined>;
 type Answer = { resolve(answer: Buffer): void; reject(error: Error): void };
 
 const COOKIE = 'MIT-MAGIC-COOKIE-1';
-/** Names that the server itself has given numbers. */
+/** Atoms that the server predefines. */
 const WINDOW = 33;
 const TRANSIENT_FOR = 68;
 const LONGEST_NAME = 1024;
 
-/** Null where there is no X server of this machine. One that has failed is asked anew the next time. */
+/** Null if there is no local X server. After a failure, the next call tries again. */
 export function xServerOf(env: Env = process.env): (() => Promise<XServer>) | null {
   const display = /^(?:unix)?:(\d+)/.exec(env.DISPLAY ?? '')?.[1];
   if (!display || env.WAYLAND_DISPLAY) return null;
@@ -29,13 +29,13 @@ export function xServerOf(env: Env = process.env): (() => Promise<XServer>) | nu
   };
 }
 
-/** Reads the secret that the session's login wrote for the server, which wants to see it. */
+/** Reads the secret that the login session wrote for the server, which requires it. */
 function cookie(display: string, env: Env): Buffer {
   let file: Buffer;
   try {
     file = readFileSync(env.XAUTHORITY || join(env.HOME || homedir(), '.Xauthority'));
   } catch {
-    return Buffer.alloc(0); // a server that lets this user in without one
+    return Buffer.alloc(0); // for a server that lets this user in without a secret
   }
   let at = 0;
   const next = () => {
@@ -56,7 +56,7 @@ export class XServer {
   readonly closed: Promise<void>;
   readonly #socket: Socket;
   readonly #root: number;
-  /** Requests that wait for an answer, by their number, of which the server tells the lower half. */
+  /** Requests that wait for a reply, by sequence number. The server returns only its lower half. */
   readonly #waiting = new Map<number, Answer>();
   readonly #names = new Map<string, Promise<number>>();
   #requests = 0;
@@ -68,7 +68,7 @@ export class XServer {
     socket.on('data', (data) => {
       rest = Buffer.concat([rest, data]);
       while (rest.length >= 32) {
-        const size = 32 + (rest[0] === 1 ? rest.readUInt32LE(4) * 4 : 0); // only answers are longer
+        const size = 32 + (rest[0] === 1 ? rest.readUInt32LE(4) * 4 : 0); // only replies are longer
         if (rest.length < size) return;
         this.#heard(rest.subarray(0, size));
         rest = rest.subarray(size);
@@ -86,10 +86,10 @@ export class XServer {
     return new Promise((resolve, reject) => {
       const socket = connect(`/tmp/.X11-unix/X${display}`);
       socket.unref();
-      socket.setTimeout(2000, () => socket.destroy(new Error('The X server does not answer')));
+      socket.setTimeout(2000, () => socket.destroy(new Error('The X server is not responding')));
       socket.on('error', reject);
       const hello = Buffer.alloc(12 + (secret.length ? 20 + Math.ceil(secret.length / 4) * 4 : 0));
-      hello.write('l'); // numbers start with their low byte
+      hello.write('l'); // little-endian
       hello.writeUInt16LE(11, 2);
       if (secret.length) {
         hello.writeUInt16LE(COOKIE.length, 6);
@@ -105,7 +105,7 @@ export class XServer {
         socket.off('data', read);
         socket.setTimeout(0);
         if (answer[0] !== 1) return socket.destroy(new Error('The X server refused this program'));
-        const screens = 40 + Math.ceil(answer.readUInt16LE(24) / 4) * 4 + answer[29]! * 8; // after the maker's name and the pixel formats
+        const screens = 40 + Math.ceil(answer.readUInt16LE(24) / 4) * 4 + answer[29]! * 8; // after the vendor's name and the pixel formats
         resolve(new XServer(socket, answer.readUInt32LE(screens)));
       });
     });
@@ -116,7 +116,7 @@ export class XServer {
     return { x: answer.readInt16LE(16), y: answer.readInt16LE(18) };
   }
 
-  /** A window that the desktop shows, by a part of its title. */
+  /** Finds a window on the desktop by part of its title. */
   async windowNamed(part: string): Promise<number | null> {
     const [list, name] = await Promise.all(['_NET_CLIENT_LIST', '_NET_WM_NAME'].map((text) => this.#number(text)));
     const windows = await this.#property(this.#root, list!);
@@ -128,7 +128,7 @@ export class XServer {
     return null;
   }
 
-  /** Window managers keep such a window over the other one. */
+  /** Window managers keep a window with a parent above that parent. */
   setParent(window: number, parent: number): void {
     this.#send(18, [window, TRANSIENT_FOR, WINDOW, 32, 1, parent]);
   }
@@ -163,7 +163,7 @@ export class XServer {
   }
 
   #heard(message: Buffer): void {
-    if (message[0]! > 1) return; // news, which nobody has asked for
+    if (message[0]! > 1) return; // an event, not a reply
     const number = message.readUInt16LE(2);
     const waiting = this.#waiting.get(number);
     this.#waiting.delete(number);

@@ -2,7 +2,7 @@ import { describe } from 'vitest';
 import { fakePlatform } from './fake-platform.ts';
 import { keepsItsPromises } from './promises.ts';
 
-describe('the platform for tests', () => {
+describe('the fake platform', () => {
   const platform = fakePlatform();
   keepsItsPromises(() => ({
     platform,

@@ -32,13 +32,13 @@ export const DISPLAY: Display = {
 };
 
 class FakeDialogs implements Dialogs {
-  /** Index of the button that the next message boxes choose. */
+  /** Index of the button that the next message boxes return. */
   answer = 0;
   readonly boxes: Parameters<Dialogs['messageBox']>[0][] = [];
 
   async messageBox(box: Parameters<Dialogs['messageBox']>[0]): Promise<number> {
     this.boxes.push(box);
-    await new Promise(setImmediate); // nobody answers at once
+    await new Promise(setImmediate); // nobody answers immediately
     return this.answer;
   }
   openFile = async () => null;
@@ -115,7 +115,7 @@ class FakePlatform implements Platform {
     this.dialogs.answer = button;
   }
 
-  /** Calls a channel as the page of this window does. */
+  /** Calls a channel the way this window's page does. */
   invoke(window: Window, channel: string, ...args: unknown[]): Promise<unknown> {
     const { contents } = window;
     const document = { tell: () => {}, gone: new AbortController().signal };
@@ -127,7 +127,7 @@ class FakePlatform implements Platform {
     });
   }
 
-  /** A visited page in this window. */
+  /** Creates a visited page in this window. */
   guest(window: FakeWindow, url = 'https://site.test/'): FakeContents {
     return this.contents.add('guest', window.contents.session, window, url);
   }

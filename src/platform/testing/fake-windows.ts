@@ -32,11 +32,11 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   destroyed = false;
   canGoBack = false;
   canGoForward = false;
-  /** What it was sent so far. */
+  /** The messages sent to it so far. */
   sent: [channel: string, ...args: unknown[]][] = [];
-  /** Whether the page is let go to an address. */
+  /** Whether the page may navigate to an address. */
   mayGo: (url: string) => boolean = () => true;
-  /** What becomes of a window that the page wants to open. */
+  /** What happens to a window that the page wants to open. */
   mayOpen: (request: OpenRequest) => OpenVerdict = () => 'popup';
   readonly #left = Promise.withResolvers<never>();
 
@@ -54,7 +54,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   async load(url: string): Promise<void> {
     this.wanted = url;
     const load = { url, mainFrame: true, sameDocument: false };
-    await null; // nothing of it happens within the call
+    await null; // nothing happens synchronously
     if (this.destroyed) return;
     this.loading = true;
     this.emit('start-loading');
@@ -91,7 +91,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   }
   sendApart(): void {}
 
-  /** No script ever ends, since there is no document. */
+  /** Scripts never finish, since there is no document. */
   run(): Promise<never> {
     return this.#left.promise;
   }
@@ -202,7 +202,7 @@ export class FakeWindow extends Emitter<WindowEvents> implements Window {
     this.contents.close();
   }
 
-  /** The desktop takes its moment, and says nothing when all is as it was. */
+  /** The desktop takes a moment, and reports nothing if the state is unchanged. */
   #become(state: 'minimized' | 'maximized' | 'fullscreen', on: boolean, event: keyof WindowEvents & StateEvent): void {
     queueMicrotask(() => {
       if (this.destroyed || this[state] === on) return;
@@ -217,7 +217,7 @@ export class FakeWindows
   extends Emitter<{ opened: [Window]; 'focus-changed': [Window | null]; 'all-closed': [] }>
   implements Windows
 {
-  /** All that were ever opened. */
+  /** All windows ever opened. */
   readonly opened: FakeWindow[] = [];
   readonly #pages: FakePages;
 

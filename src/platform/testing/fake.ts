@@ -3,5 +3,5 @@ export const cannot = (what: string) => (): never => {
   throw new Error(`The fake platform cannot ${what}.`);
 };
 export const cannotYet = (what: string) => async () => cannot(what)();
-/** A copy of the value, as a message between processes would bring it. */
+/** Copies the value the way a message between processes would. */
 export const sent = <Value>(value: Value): Value => (value === undefined ? value : JSON.parse(JSON.stringify(value)));

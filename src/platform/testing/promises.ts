@@ -7,7 +7,7 @@ export type Subject = {
   platform: Pick<Platform, 'windows' | 'contents' | 'sessions' | 'channels'>;
   /** The address of a page that can be loaded. */
   address: string;
-  /** Calls a channel as the window's own page does. */
+  /** Calls a channel the way the window's own page does. */
   ask(window: Window, channel: string, ...args: unknown[]): Promise<unknown>;
 };
 
@@ -25,7 +25,7 @@ export function keepsItsPromises(subject: () => Subject): void {
     });
   };
 
-  test('a window is there at once with its page, and goes with it: "close" while all can be read, "closed" when it is gone', async () => {
+  test('a window exists immediately with its page, and emits "close" before and "closed" after it is destroyed', async () => {
     const { windows, contents } = subject().platform;
     const window = open();
     const { id } = window.contents;
@@ -38,13 +38,13 @@ export function keepsItsPromises(subject: () => Subject): void {
     window.on('close', () => told.push('close', window.destroyed, window.bounds.width > 0));
     window.on('closed', () => told.push('closed', window.destroyed, windows.all().includes(window)));
     window.close();
-    expect(told).toEqual([]); // never within the call
+    expect(told).toEqual([]); // never synchronously
     await expect.poll(() => told, soon).toEqual(['close', false, true, 'closed', true, false]);
     expect([contents.byId(id), window.contents.destroyed]).toEqual([null, true]);
     expect(await window.contents.run('1').catch(isPageGone)).toBe(true);
   }, 60_000);
 
-  test('a window tells its new size and state when it has them, and nothing when it had them before', async () => {
+  test('a window reports its size and state only when they have changed', async () => {
     const window = open();
     const told: unknown[] = [];
     window.on('resize', () => told.push(window.bounds.width));
@@ -61,10 +61,10 @@ export function keepsItsPromises(subject: () => Subject): void {
     window.close();
   }, 60_000);
 
-  test('a page without a window loads in order, belongs to its session, and nobody waits for it when it goes', async () => {
+  test('a hidden page emits load events in order, belongs to its session, and ends pending calls when closed', async () => {
     const { platform, address } = subject();
     const session = platform.sessions.default;
-    const window = open(); // the engine has such pages in windows only
+    const window = open(); // the engine has such pages only in windows
     const page = await platform.contents.createHidden({ session });
     expect([page.kind, page.window, session.contents().includes(page)]).toEqual(['hidden', null, true]);
     const told: string[] = [];
@@ -92,7 +92,7 @@ export function keepsItsPromises(subject: () => Subject): void {
     window.close();
   }, 60_000);
 
-  test('a session keeps its cookies to itself and tells how they change', async () => {
+  test('sessions have separate cookies, and report changes', async () => {
     const { sessions } = subject().platform;
     const window = open();
     const { cookies } = sessions.default;
@@ -129,7 +129,7 @@ export function keepsItsPromises(subject: () => Subject): void {
     window.close();
   }, 60_000);
 
-  test('a channel answers those it is open to, and one at a time has it', async () => {
+  test('a channel answers only permitted callers, and has one handler at a time', async () => {
     const { platform, ask } = subject();
     const window = open();
     const { channels } = platform;

@@ -22,7 +22,7 @@ type Parts = {
 };
 export type ClientCall = (one: ProjectWindow, given: Record<string, unknown>) => unknown;
 
-/** Actions of the window's menu that the client carries out, under its own names for them. Some have keys. */
+/** Menu actions that the client carries out, with its own names for them. Some have shortcuts. */
 const CLIENT_ACTIONS: Record<string, string> = {
   'file.newProject': 'newProject',
   'file.newProjectTab': 'newProjectTab',
@@ -33,7 +33,7 @@ const CLIENT_ACTIONS: Record<string, string> = {
   'view.openInspector': 'toggleInspector',
   'view.openTaskManager': 'toggleTaskManager',
 };
-/** What only the browser has: its accounts, its closed windows, its key. */
+/** Only available in the browser, with its accounts, closed windows, and passphrase. */
 const IN_BROWSER = [
   'file.newPrivateWindow',
   'file.openProfile',
@@ -178,7 +178,7 @@ export function makeClientCalls(parts: Parts): Readonly<Record<string, ClientCal
   };
 }
 
-/** The client alone has pages of providers over its own. */
+/** Only the client can show provider pages on top of its own. */
 const ownerOf = ({ page }: ProjectWindow): ViewOwner => ({ page: page!, origin: '' });
 
 export const secretsFile = (folder: string): string => join(folder, 'publish-secrets.enc');

@@ -19,9 +19,9 @@ export type IpcParts = {
     capture(url: string, size: Size): Promise<string>;
     run(url: string, script: string, size: Size, timeoutMs: number): Promise<unknown>;
   };
-  /** A picture of the window in front; null when there is none. */
+  /** Captures the front window; null if there is none. */
   capture(): Promise<Picture> | null;
-  /** Every page, and those of them that show a provider's site. */
+  /** All pages, and those among them that show a provider's site. */
   pages(): { all: Contents[]; providers: Contents[] };
 };
 export type IpcServer = { port: number; token: string; close(): void };
@@ -145,7 +145,7 @@ const CALLS: Record<string, (parts: IpcParts, call: Call) => Promise<Reply>> = {
   },
 };
 
-/** No value is ever logged. */
+/** Values are never logged. */
 async function secretCall(secrets: PublishSecrets, name: string, { path, body }: Call): Promise<Reply> {
   log(`[publish-ipc] ${name}`);
   if (name === `GET ${SECRET}-keys`) {
@@ -180,13 +180,13 @@ async function secretCall(secrets: PublishSecrets, name: string, { path, body }:
   return NOT_FOUND;
 }
 
-/** Compares two words, in the same time whatever was given. */
+/** Compares two strings in constant time. */
 const isSame = (given: string, wanted: string): boolean => {
   const digest = (word: string) => createHash('sha256').update(word).digest();
   return timingSafeEqual(digest(given), digest(wanted));
 };
 
-/** Width and height stand right after the name in a PNG file. */
+/** In a PNG file, width and height come right after the signature and the header's name. */
 function sizeOf(imageBase64: string): Size {
   const head = Buffer.from(imageBase64.slice(0, 32), 'base64');
   return { width: head.readUInt32BE(16), height: head.readUInt32BE(20) };

@@ -57,7 +57,7 @@ export const MOST_ZOOM = 6;
 
 export const isDark = (theme: ResolvedTheme): boolean => theme === 'dark' || theme === 'vim';
 
-/** `file` is the client's; one that is missing or damaged says nothing. "auto" goes by the system. */
+/** `file` belongs to the client; a missing or damaged one counts as empty. "auto" follows the system. */
 export function readLooks(file: string): { theme: ResolvedTheme | 'auto'; zoom: number } {
   const { theme, uiZoomLevel: zoom } = readJson(file, (value) => Object(value) as Record<string, unknown>) ?? {};
   return {
@@ -68,7 +68,7 @@ export function readLooks(file: string): { theme: ResolvedTheme | 'auto'; zoom: 
 
 export const zoomFactor = (level: number): number => 1.2 ** level;
 
-/** The next of 60, 70, … 300 per cent. A step of less than half a per cent is skipped, since nobody would see it. */
+/** The next of 60, 70, … 300 percent. A step of less than half a percent is skipped, since it would not be visible. */
 export function stepZoomLevel(level: number, direction: 1 | -1): number {
   const now = zoomFactor(level) * 100;
   const buckets = Array.from({ length: 25 }, (_, index) => 60 + index * 10);
@@ -79,6 +79,6 @@ export function stepZoomLevel(level: number, direction: 1 | -1): number {
   return Math.log(next / 100) / Math.log(1.2);
 }
 
-/** What is no number is the usual size. */
+/** Anything but a number means the default size. */
 export const clampZoom = (level: unknown): number =>
   Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, Number.isFinite(Number(level)) ? Number(level) : 0));

@@ -1,4 +1,4 @@
-// The program's first file; the others are built into one script, which Node loads sooner.
+// The program's entry point; everything else is bundled into one script, which Node loads faster.
 import { createRequire, enableCompileCache } from 'node:module';
 
 const require = createRequire(import.meta.url);

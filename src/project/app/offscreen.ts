@@ -4,9 +4,9 @@ import type { OpenUnseen, UnseenBrowser, UnseenPage } from '../../platform/index
 
 export type Size = { width: number; height: number };
 
-/** A page that has not loaded by then is taken as it is: whoever asked sees the error, or half a page. */
+/** A page that has not loaded by then is captured as it is: the result shows the error or a partial page. */
 const LOAD_MS = 8000;
-/** Time for the page to draw after it has loaded. */
+/** Time for the page to render after loading. */
 const SETTLE_MS = 250;
 const LINGER_MS = 30_000;
 
@@ -20,7 +20,7 @@ export class Offscreen {
     this.#start = start;
   }
 
-  /** A PNG file in Base64. */
+  /** Returns a PNG file in Base64. */
   capture(url: string, size: Size): Promise<string> {
     return this.#with(url, size, (page) => page.capture());
   }
@@ -61,7 +61,7 @@ export class Offscreen {
 
   async #open(): Promise<UnseenBrowser> {
     try {
-      const browser = await this.#start({ proxy: null }); // what is drawn lies on this machine
+      const browser = await this.#start({ proxy: null }); // the captured pages are on this machine
       void browser.ended.then(() => {
         this.#browser = null;
       });

@@ -2,8 +2,8 @@ import { once } from 'node:events';
 import { connect, createServer, type Server } from 'node:net';
 
 /**
- * The engine tries "localhost" at `::1` first. Where the server at this port listens at 127.0.0.1 alone, we take `::1` and lead to that
- * server, so that nobody else can have the address. Null when somebody has it already, or the machine has no `::1`.
+ * The engine resolves "localhost" to `::1` first. If the server at this port listens only on 127.0.0.1, we take `::1` and forward to it, so
+ * that no other program can claim the address. Null if it is already taken, or the machine has no `::1`.
  */
 export async function holdOtherAddress(port: number): Promise<Server | null> {
   const server = createServer((from) => {

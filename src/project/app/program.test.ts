@@ -24,7 +24,7 @@ test.each([
   ['Started', 'ready'],
   ['Listening', undefined],
   ['[10:00:00]', undefined],
-])('"%s" is of the stage %s', (line, stage) => expect(classifySidecarLine(line)?.stage).toBe(stage));
+])('"%s" belongs to the stage %s', (line, stage) => expect(classifySidecarLine(line)?.stage).toBe(stage));
 
 const screen = { id: 1, scale: 1, primary: true, workArea: { x: 0, y: 0, width: 1, height: 1 } };
 test.each([
@@ -36,7 +36,7 @@ test.each([
   expect(loadWindowPlace(file(stored), displays)).toEqual({ ...place, isMaximized: false, isFullScreen: false });
 });
 
-test('looks that nobody offers are the usual ones, and the zoom goes from step to step', () => {
+test('unknown themes and zoom levels fall back to the defaults, and zoom changes in fixed steps', () => {
   expect(readLooks(file('{"theme": "toString", "uiZoomLevel": 6.5}'))).toEqual({ theme: 'auto', zoom: 0 });
   expect(readLooks(file('{"theme": "vim", "uiZoomLevel": 6}'))).toEqual({ theme: 'vim', zoom: 6 });
   expect(readLooks(join(folder, 'none'))).toEqual({ theme: 'auto', zoom: 0 });
@@ -46,7 +46,7 @@ test('looks that nobody offers are the usual ones, and the zoom goes from step t
   ]);
 });
 
-/** Serves its page, unless the script before that ends it. */
+/** Serves its page unless the given script exits first. */
 function sidecar(script: string, waits = {}) {
   const entry = join(folder, `${script.length}.mjs`);
   writeFileSync(
@@ -70,7 +70,7 @@ function sidecar(script: string, waits = {}) {
   return { one, ...parts };
 }
 
-test('all wait for one start; one that fails or takes too long ends, and the next begins anew', async () => {
+test('callers share one start, and after a failure or timeout the next call starts again', async () => {
   const { one } = sidecar('');
   const ports = await Promise.all([one.ensure(), one.ensure()]);
   expect(ports[0]).toBe(ports[1]);
@@ -81,7 +81,7 @@ test('all wait for one start; one that fails or takes too long ends, and the nex
   await expect(slow.ensure()).rejects.toThrow('within 15 minutes');
 });
 
-test('one that crashes comes back, but not for ever', async () => {
+test('a crashed sidecar restarts, but only a few times', async () => {
   const { one, cameBack, gaveUp, gone } = sidecar('setTimeout(() => process.exit(1), 300);');
   await one.ensure();
   await vi.waitFor(
@@ -92,8 +92,8 @@ test('one that crashes comes back, but not for ever', async () => {
   expect(gone).toHaveBeenCalledTimes(3);
 });
 
-/** Only root can be somebody else. */
-test.skipIf(process.getuid?.() !== 0)('nobody else can serve the client in its place', async () => {
+/** Only root can switch to another user. */
+test.skipIf(process.getuid?.() !== 0)('no other user can serve the client in its place', async () => {
   const { one } = sidecar('');
   const port = await one.ensure();
   const asStranger = async (host: string, at: number) => {

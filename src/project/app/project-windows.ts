@@ -10,18 +10,18 @@ import type { StartupProgress } from './sidecar.ts';
 import { keepWindowPlace, loadWindowPlace } from './window-place.ts';
 
 export type CreateWindowOptions = {
-  /** A tab was torn out: the new window opens beside the one that the tab was in. */
+  /** A tab was torn out: the new window opens next to its old one. */
   fromTearOut?: boolean;
-  /** Told to the client in its address. */
+  /** Passed to the client in its address. */
   initialUrlParams?: Record<string, string>;
 };
 
 export type ProjectWindow = {
   readonly window: Window;
-  /** The client, once the window shows it. */
+  /** The client's page, once the window shows it. */
   page: Contents | null;
   state: WindowState;
-  /** How the client is asked for, without the sidecar's port. */
+  /** The query of the client's address. */
   readonly query: string;
   zoom: number;
 };
@@ -29,23 +29,23 @@ export type ProjectWindow = {
 type Parts = {
   platform: Platform;
   settings: Settings;
-  /** Folder of the user's files that client and windows share. */
+  /** The folder with the user's files that client and windows share. */
   folder: string;
-  /** Where the sidecar serves the client. Rejects with what the user should read. */
+  /** The port on which the sidecar serves the client. Rejects with a message for the user. */
   sidecar(): Promise<number>;
   tell(one: ProjectWindow, event: string, data: unknown): void;
-  /** Does for a client's new page what is not the window's affair, such as its keys. */
+  /** Sets up what the window does not handle for a client's new page, such as its shortcuts. */
   clientCame(one: ProjectWindow, page: Contents): void;
   isQuitting(): boolean;
   allClosed(): void;
 };
 
-/** A failure that trying again would not mend. */
+/** A failure that retrying would not fix. */
 export class Hopeless extends Error {}
 
 const SIZE = { width: 1400, height: 900 };
 const TORN_BY = 40;
-/** A client that has loaded but does not say that it has painted is shown after this time. */
+/** If a client has loaded but does not report its first paint, it is shown after this time. */
 const PAINT_MS = 250;
 const LONGEST_PAINT_MS = 8000;
 const ABORTED = -3;
@@ -53,12 +53,12 @@ const ABORTED = -3;
 export class ProjectWindows {
   readonly #parts: Parts;
   readonly #windows = new Map<number, ProjectWindow>();
-  /** What to do once a client says that its first screen is drawn. */
+  /** What to run once a client reports that its first screen is drawn. */
   readonly #painted = new WeakMap<Contents, () => void>();
   readonly #hasWindow = Promise.withResolvers<void>();
   #forgotten: Promise<void> | null = null;
   #log: LogFile | null = null;
-  /** Only later windows of a launch skip the client's opening picture. */
+  /** Only later windows of the same run skip the client's splash screen. */
   #isFirst = true;
 
   constructor(parts: Parts) {
@@ -72,7 +72,7 @@ export class ProjectWindows {
   all(): ProjectWindow[] {
     return [...this.#windows.values()];
   }
-  /** The window in front, or the oldest one. */
+  /** The focused window, or else the oldest one. */
   front(): ProjectWindow | undefined {
     return this.all().find(({ window }) => window.focused) ?? this.all()[0];
   }
@@ -89,7 +89,7 @@ export class ProjectWindows {
     const torn = fromTearOut ? this.front()?.window.normalBounds : undefined;
     const place = loadWindowPlace(file, platform.displays.all());
     const { theme: chosen, zoom } = readLooks(join(folder, 'settings.json'));
-    // The theme also holds for the next start, whose window is seen before anybody can say how it should look.
+    // The theme is also saved for the next start, whose window appears before its theme can be set.
     platform.theme.source = chosen === 'auto' ? 'system' : isDark(chosen) ? 'dark' : 'light';
     const theme = chosen !== 'auto' ? chosen : platform.theme.dark ? 'dark' : 'light';
     const palette = THEME_PALETTES[theme];
@@ -119,7 +119,7 @@ export class ProjectWindows {
       },
     };
     this.#isFirst = false;
-    // Listed before its client has come, so that a window which is closed while it waits lets everything go as well.
+    // Registered before its client is ready, so that closing a waiting window also releases everything.
     this.#windows.set(window.id, one);
     window.once('closed', () => {
       this.#windows.delete(window.id);
@@ -139,19 +139,19 @@ export class ProjectWindows {
     return one;
   }
 
-  /** Connects the window, and with it those that had given up waiting for the same sidecar. */
+  /** Connects the window, along with any others that had given up on the same sidecar. */
   #connectAll(one: ProjectWindow): void {
     for (const each of this.all()) if (each === one || each.state.problem) void this.#connect(each);
   }
 
-  /** Leads the window to the client, or says why there is none. */
+  /** Loads the client in the window, or shows why it is unavailable. */
   async #connect(one: ProjectWindow): Promise<void> {
     this.#show(one, { problem: '', message: one.state.message || 'Starting…' });
     try {
       const [port] = await Promise.all([this.#parts.sidecar(), this.#forgetSignIn()]);
       if (one.window.destroyed) return;
       const url = `http://localhost:${port}/?${one.query}`;
-      if (one.page && !one.page.destroyed) void one.page.load(url).catch(() => {}); // the page has just gone
+      if (one.page && !one.page.destroyed) void one.page.load(url).catch(() => {}); // the page has just closed
       this.#show(one, { url, message: 'Opening…' });
     } catch (error) {
       this.failed(one, (error as Error).message, !(error instanceof Hopeless));
@@ -159,7 +159,7 @@ export class ProjectWindows {
   }
 
   /**
-   * Deletes the sign-in that an earlier run has left: it would contradict the sidecar, which knows who is signed in. Waits for the first
+   * Deletes the sign-in cookie from an earlier run: it could contradict the sidecar, which knows who is signed in. Waits for the first
    * window, since the engine needs one for this.
    */
   #forgetSignIn(): Promise<void> {
@@ -178,13 +178,13 @@ export class ProjectWindows {
     this.#show(one, { problem, canTryAgain, painted: false });
   }
 
-  /** The sidecar serves the same pages at another port from now on. */
+  /** Switches to the sidecar's new port, which serves the same pages. */
   moveTo(port: number): void {
     for (const one of this.all()) {
       const url = URL.parse(one.page?.url || one.state.url);
       if (!url) continue;
       url.port = String(port);
-      if (one.page) void one.page.load(url.href).catch(() => {}); // the page has just gone
+      if (one.page) void one.page.load(url.href).catch(() => {}); // the page has just closed
       this.#show(one, { url: url.href, problem: '' });
     }
   }
@@ -201,9 +201,9 @@ export class ProjectWindows {
     if (wish === 'close') window.close();
   }
 
-  /** Closes the window by a key. Its page asks first if the client has something to lose. */
+  /** Closes the window after a shortcut. Its page asks first if the client could lose something. */
   leave({ window }: ProjectWindow): void {
-    void window.contents.run('leaveWindow()').catch(() => {}); // the window has gone
+    void window.contents.run('leaveWindow()').catch(() => {}); // the window has closed
   }
 
   toggleMaximized({ window }: ProjectWindow): boolean {
@@ -229,7 +229,7 @@ export class ProjectWindows {
     this.setZoom(one, stepZoomLevel(one.zoom, direction));
   }
 
-  /** The client has drawn its first screen. */
+  /** Called when the client has drawn its first screen. */
   signalSpaReady(page: Contents): void {
     this.#painted.get(page)?.();
   }
@@ -250,7 +250,7 @@ export class ProjectWindows {
     }, LONGEST_PAINT_MS).unref();
     this.#painted.set(page, paint);
     page.on('finished-load', () => {
-      if (one.zoom) this.setZoom(one, one.zoom); // a new document has the usual size
+      if (one.zoom) this.setZoom(one, one.zoom); // new documents start at the default zoom
       setTimeout(paint, PAINT_MS).unref();
     });
     page.on('failed-load', ({ mainFrame, code, description }) => {
@@ -271,7 +271,7 @@ export class ProjectWindows {
       openOutside(url);
       return 'deny';
     });
-    // A plain link would put another page into the client's place, and nothing leads back.
+    // An ordinary link would replace the client, with no way back.
     page.setNavigationGuard((url) => {
       if (isServiceOrigin(url, settings) || URL.parse(url)?.origin === URL.parse(one.state.url)?.origin) return true;
       openOutside(url);
@@ -280,12 +280,12 @@ export class ProjectWindows {
     clientCame(one, page);
   }
 
-  /** What the client says on its console, for whoever has to find out later what went wrong. */
+  /** Logs the client's console, for troubleshooting later. */
   #keepLine(line: string): void {
     try {
       this.#log ??= new LogFile(join(this.#parts.folder, 'logs'), 'renderer');
     } catch {
-      return; // a folder that takes no file must not stop anybody's work
+      return; // a folder that can't be written to must not interrupt the user's work
     }
     this.#log.write(`${line}\n`);
   }

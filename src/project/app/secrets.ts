@@ -32,7 +32,7 @@ export class PublishSecrets {
   }
 
   clearAll(): void {
-    this.#read(); // throws without a keyring, so that nothing is touched
+    this.#read(); // throws without a keyring, before anything is deleted
     this.#write({});
   }
 
@@ -41,7 +41,7 @@ export class PublishSecrets {
     const stored = readJson(this.#file, (value) =>
       value && typeof value === 'object' && !Array.isArray(value) ? (value as Sealed) : null,
     );
-    // A key may be called like something that every object has.
+    // A key may have the same name as a member of `Object.prototype`.
     return Object.assign(Object.create(null) as Sealed, stored);
   }
 

@@ -1,9 +1,9 @@
 /** What the environment says of the program for projects. */
 
 export type ProjectSettings = {
-  /** The first script of the sidecar, which serves the client; "" when nobody has named one. */
+  /** The entry script of the sidecar, which serves the client; "" if none is set. */
   sidecar: string;
-  /** The only sites that the sidecar may look into while it learns its way through them. */
+  /** The only sites that the sidecar may inspect while it learns how to navigate them. */
   providerHosts: string[];
 };
 

@@ -17,28 +17,28 @@ import { holdOtherAddress } from './other-address.ts';
 export type StartupProgress = { stage: string; message: string };
 
 type Parts = {
-  /** The sidecar's first script. */
+  /** The sidecar's entry script. */
   entry: string;
-  /** Where the sidecar finds what only this program can do, and the token that lets it in there. */
+  /** The port and token with which the sidecar calls this program. */
   ipc: { port: number; token: string };
   isLocal: boolean;
-  /** Whether the program is ending: then the sidecar does not come back. */
+  /** Whether the program is quitting; the sidecar is then not restarted. */
   isEnding(): boolean;
-  /** Says how far the start of the sidecar is. */
+  /** Reports the progress of the sidecar's start. */
   tell(progress: StartupProgress): void;
-  /** The sidecar has ended, and anybody may listen at its port. */
+  /** The sidecar has exited, and any program may now listen on its port. */
   gone(port: number): void;
-  /** The sidecar has crashed and is back, at another port. */
+  /** The sidecar has crashed and restarted on another port. */
   cameBack(port: number): void;
-  /** The sidecar has ended and does not come back by itself. */
+  /** The sidecar has exited and will not restart on its own. */
   gaveUp(problem: string): void;
-  /** A sign-in that it has sent the user out for is done. */
+  /** A sign-in that it started in the user's browser is complete. */
   signedIn(): void;
 };
 type Running = { child: Child; port: number };
 type Waits = Partial<typeof WAITS>;
 
-/** What words in the sidecar's output say of its start. The first row that fits counts. */
+/** Which words in the sidecar's output indicate which stage of its start. The first match applies. */
 const STAGES: [words: RegExp, stage: string, message: string][] = [
   [/PostgreSQL/, 'postgres', 'Downloading local database (one-time, ~80 MB)…'],
   [/NATS/, 'nats', 'Downloading message bus…'],
@@ -49,12 +49,12 @@ const STAGES: [words: RegExp, stage: string, message: string][] = [
 ];
 const READY = { stage: 'ready', message: 'Ready' };
 const WAITS = { poll: 500, heartbeat: 60_000, start: 15 * 60_000, again: 1000, calm: 60_000, grace: 3000 };
-/** After so many crashes within a minute the sidecar is not started again. */
+/** After this many crashes within a minute, the sidecar is not restarted. */
 const MOST_CRASHES = 3;
 const SIGNED_IN = '__VANTLE_OAUTH_COMPLETE__';
 const HEAP = '--max-old-space-size=4096';
 
-/** What a line of the sidecar's output says of its start. Lines may begin with the time. */
+/** The startup stage that a line of the sidecar's output indicates. Lines may begin with a timestamp. */
 export function classifySidecarLine(line: string): StartupProgress | null {
   const body = line.replace(/^\s*\[[\d:.TZ-]+\]\s*/, '').trim();
   const found = STAGES.find(([words]) => words.test(body));
@@ -74,7 +74,9 @@ export class Sidecar {
     this.#waits = { ...WAITS, ...waits };
   }
 
-  /** The port where it serves the client. Whoever asks while it starts waits for the same start; after a failure the next one tries anew. */
+  /**
+   * Returns the port on which it serves the client. Concurrent callers share the same start; after a failure, the next call tries again.
+   */
   ensure(): Promise<number> {
     if (this.#running) {
       this.#parts.tell(READY);
@@ -89,7 +91,7 @@ export class Sidecar {
     return port;
   }
 
-  /** Ends the sidecar, also while it is still starting. */
+  /** Stops the sidecar, even while it is starting. */
   async stop(): Promise<void> {
     this.#stops++;
     this.#starting?.stop.abort();
@@ -129,7 +131,7 @@ export class Sidecar {
     };
     this.#follow(child, (progress) => {
       stage = progress.stage;
-      // The word for "ready" may speak of anything, so we look whether the sidecar serves its page.
+      // The word "ready" could refer to anything, so we check whether the sidecar serves its page.
       if (stage === 'ready') void look();
       else tell(progress);
     });
@@ -160,7 +162,7 @@ export class Sidecar {
       await ready.promise;
     } catch (error) {
       complain(`[sidecar] did not start (stage=${stage}): ${(error as Error).message}`);
-      void child.end(this.#waits.grace); // or the next sidecar would meet this one on the same data
+      void child.end(this.#waits.grace); // otherwise, the next sidecar would run into this one on the same data
       throw error;
     } finally {
       ended.abort();
@@ -186,14 +188,14 @@ export class Sidecar {
       const progress = classifySidecarLine(line);
       if (progress) heard(progress);
     });
-    lines(stderr, (line) => log(`[sidecar:err] ${line}`)); // the sidecar's own affair, which no report takes along
+    lines(stderr, (line) => log(`[sidecar:err] ${line}`)); // only logged locally, never included in reports
   }
 
   async #ended(running: Running, code: number | null, signal: string | null): Promise<void> {
     this.#parts.gone(running.port);
-    if (this.#running !== running || this.#parts.isEnding()) return; // we have ended it
+    if (this.#running !== running || this.#parts.isEnding()) return; // we stopped it ourselves
     this.#running = null;
-    void running.child.end(0); // programs that the sidecar has left behind
+    void running.child.end(0); // kills processes that the sidecar left behind
     if (!signal && !code) return this.#parts.gaveUp('The sidecar has ended.');
     const now = Date.now();
     this.#crashes = [...this.#crashes.filter((time) => now - time < this.#waits.calm), now];
@@ -214,7 +216,7 @@ export class Sidecar {
   }
 }
 
-/** Logs the line, also where reports take it along. */
+/** Logs the line, including where reports pick it up. */
 function complain(line: string): void {
   console.error(line);
   appendToLogFile(`[${new Date().toISOString()}] ERROR ${scrubAddresses(line)}`);

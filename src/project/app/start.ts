@@ -37,7 +37,7 @@ import { Sidecar } from './sidecar.ts';
 const NO_SIDECAR = 'No sidecar is set. Name its first script: QUIB_SIDECAR=/path/to/server.js npm run project';
 const EVENT = 'quibNative:event';
 const LONGEST_QUIT_MS = 20_000;
-/** What the client's page and those of providers get without a question; everything else is refused. */
+/** Permissions that the client's and the providers' pages get without a prompt; all others are denied. */
 const ALLOWED = new Set(['clipboard-sanitized-write', 'fullscreen', 'clipboard-read']);
 
 export async function start(): Promise<void> {
@@ -111,7 +111,7 @@ async function run(): Promise<void> {
   const tell = ({ page }: ProjectWindow, event: string, data: unknown) =>
     page?.sendToOrigin(`http://localhost:${port}`, EVENT, { event, data });
   let forget = () => {};
-  /** The pages at this port are ours for as long as the sidecar serves them there; 0: it serves none. */
+  /** We trust pages on this port for as long as the sidecar serves them there; 0: it serves none. */
   const trust = (next: number) => {
     if (next === port) return;
     forget();
@@ -142,7 +142,7 @@ async function run(): Promise<void> {
     },
   });
 
-  /** Sidecar and server run from the first window that asks to the end of the last one. */
+  /** Sidecar and IPC server run from the first window that needs them until the last one closes. */
   let behind: Promise<{ ipc: IpcServer; sidecar: Sidecar }> | null = null;
   const sidecar = async () => {
     if (!entry) throw new Hopeless(NO_SIDECAR);
@@ -230,7 +230,7 @@ async function run(): Promise<void> {
   windows.open(paramsOf(args, process.cwd()));
 }
 
-/** A folder on the command line is the project that the window begins with. */
+/** A folder on the command line is the project to open first. */
 function paramsOf(args: readonly string[], cwd: string) {
   const path = args.find((one) => !one.startsWith('-'));
   return path === undefined ? {} : { initialUrlParams: { openProject: resolve(cwd, path) } };

@@ -14,12 +14,12 @@ export type WindowPlace = {
 const SAVE_MS = 500;
 const LEAST = { width: 800, height: 600 };
 
-/** A position that no display shows any more is left out. */
+/** Leaves out a position that is no longer on any display. */
 export function loadWindowPlace(file: string, displays: Display[]): WindowPlace | null {
   const stored = readJson(file, (value) => (typeof value === 'object' ? (value as Partial<WindowPlace>) : null));
   if (!stored) return null;
   const { x, y, width = 0, height = 0 } = stored;
-  // On the first start nobody knows the displays.
+  // On the first start, the displays are still unknown.
   const isSeen =
     typeof x === 'number' &&
     typeof y === 'number' &&
@@ -36,7 +36,7 @@ export function loadWindowPlace(file: string, displays: Display[]): WindowPlace 
   };
 }
 
-/** `isQuitting`: a desktop that leaves full screen first must not make the next start forget it. */
+/** `isQuitting`: on shutdown, some desktops leave full screen first, and the next start must not forget it. */
 export function keepWindowPlace(
   file: string,
   window: Window,

@@ -21,7 +21,7 @@ export const BillingUsage = z.object({
   billingState: text,
 });
 
-/** A service that fails is told in `error`, so that it never looks like being signed out. */
+/** Service failures are reported in `error`, so that they never look like being signed out. */
 export const BillingUsageAnswer = z.object({
   authenticated: bool,
   usage: BillingUsage.nullable(),
@@ -39,9 +39,9 @@ export const accountRequests = {
   getBillingCheckoutUrl: req({ input: { amountUsd: z.literal([10, 25, 100]) }, output: { url: text } }),
   getBillingPortalUrl: req({ input: {}, output: { url: text } }),
 
-  /** The user types a code at the code host. */
+  /** The user enters a code at the code host. */
   githubAuthStart: req({ input: {}, output: { user_code: text, verification_uri: text, interval: num } }),
-  /** The user signs in on a page, and publishing can use that sign-in. */
+  /** The user signs in on a page, and publishing can reuse that sign-in. */
   githubAuthStartWeb: req({ input: {}, output: { authorize_url: text } }),
   githubAuthPoll: req({
     input: {},

@@ -13,14 +13,14 @@ import {
 export const ImageAttachment = z.object({
   kind: z.literal('image'),
   mediaType: z.enum(['image/png', 'image/jpeg', 'image/webp', 'image/gif']),
-  /** The bytes alone, without "data:…," before them. */
+  /** Only the data, without the "data:…," prefix. */
   base64: text,
   filename: text.optional(),
 });
 
 export const ChatMessage = z.object({
   id: text,
-  /** The model never sees messages of the role "status". */
+  /** Messages with the role "status" are never sent to the model. */
   role: z.enum(['user', 'assistant', 'system', 'tool', 'judge', 'status']),
   parts: z.array(z.object({ type: text, data: any })),
   created_at: num.optional(),
@@ -37,7 +37,7 @@ export const PermissionGrantSubject = z.object({
   params: anyByName,
 });
 
-/** What a session was made with, or was stored with when it goes on. */
+/** A session's initial settings, or the stored ones when it is resumed. */
 const chosen = {
   specId: text.optional(),
   mode: PermissionMode.optional(),
@@ -45,7 +45,7 @@ const chosen = {
   reasoningEffort: reasoningEffortSchema.optional(),
 };
 
-/** Another kind of agent cannot go on with the session's history. The user is asked before it is lost, and the session gets a new id. */
+/** A different kind of agent can't continue the session's history. The user is asked before it is lost, and the session gets a new id. */
 const switched = { ...done, needsFamilySwitchConfirm: bool.optional(), sessionId: text.optional() };
 const projectOrNone = { projectPath: text.nullable().optional() };
 
@@ -57,7 +57,7 @@ export const chatRequests = {
       ...chosen,
       resumeSessionId: text.optional(),
       taskId: text.optional(),
-      /** Whether an outside agent gets the client's own tools. */
+      /** Whether an external agent gets the client's own tools. */
       exposeMcp: bool.default(true),
     },
     output: { ...session, ...chosen },
@@ -94,7 +94,7 @@ export const chatRequests = {
     output: switched,
   }),
   codingAgentSetReasoningEffort: req({
-    /** The highest effort is for new sessions only. */
+    /** Only new sessions can use the highest effort. */
     input: { ...session, effort: reasoningEffortSchema.exclude(['max']) },
     output: done,
   }),
@@ -118,7 +118,7 @@ export const chatRequests = {
 
   evalGradeSession: req({ input: { compositeId: text }, output: EvalGradeResult }),
 
-  /** This and the next are for tests, and do nothing in a sidecar that was not started for them. */
+  /** This request and the next are for tests, and do nothing unless the sidecar was started for them. */
   e2eAppendCodingAgentMessage: req({
     input: { ...project, ...session, role: ChatMessage.shape.role.extract(['user', 'assistant']), text },
     output: { ...done, messageId: text.optional() },

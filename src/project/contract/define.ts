@@ -8,7 +8,7 @@ type RecordOf<Given extends Fields | z.ZodObject> = Given extends z.ZodObject
     ? z.ZodObject<Given>
     : never;
 
-/** What a request sends and what it gets back, each as a record or as the fields of one. */
+/** Declares a request's input and output, each as a schema or as its fields. */
 export const req = <const Input extends Fields | z.ZodObject, const Output extends Fields | z.ZodObject>(declared: {
   input: Input;
   output: Output;
@@ -24,16 +24,16 @@ export const text = z.string();
 export const texts = z.array(text);
 export const num = z.number();
 export const bool = z.boolean();
-/** Whatever JSON can say. A field of this kind must be there, if only as null. */
+/** Any JSON value. Fields of this type are required, but may be null. */
 export const any = z.json();
 export const anyByName = z.record(text, any);
 
-/** The answer of requests that do something and have nothing to tell. */
+/** The output of requests that only do something. */
 export const done = { ok: bool };
 export const doneOrWhyNot = { ...done, error: text.optional() };
 /** An agent's session. */
 export const session = { sessionId: text };
-/** Which open project is meant; without it the one that the sidecar works on. */
+/** The open project that is meant; by default, the one the sidecar is working on. */
 export const project = { projectPath: text.optional() };
-/** The project's folder or one below it, such as a session's worktree: the request's paths start there. */
+/** The project's folder or one inside it, such as a session's worktree. The request's paths are relative to it. */
 export const folder = { cwd: text.optional() };

@@ -3,10 +3,10 @@ import { z } from 'zod';
 import { bool, num, text } from './define.ts';
 
 declare const VANTLE_BUILD_ID: string | undefined;
-/** When the client was built, in milliseconds; whoever builds it sets this. Else it tells one run from the next. */
+/** The client's build time in milliseconds, set by the build. Without it, a value that identifies the current run. */
 export const buildId: string = typeof VANTLE_BUILD_ID === 'string' ? VANTLE_BUILD_ID : String(Date.now());
 
-/** Both documents below are the user's own: kept at hand by the client, in no list that others follow. */
+/** Both documents below are private to the user: cached by the client, and in no list that others can subscribe to. */
 const meta = { cache: true, trackable: false, public: false, cascadeFrom: null, db: 'd1' } as const;
 
 export const UserSchema = z.object({

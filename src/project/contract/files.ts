@@ -5,7 +5,7 @@ import { done, folder, num, project, req, text } from './define.ts';
 export const fileRequests = {
   readFile: req({ input: { path: text, ...folder }, output: { content: text, encoding: text } }),
   readFileBinary: req({ input: { path: text, ...folder }, output: { data: text, mimeType: text } }),
-  /** An address that a frame can load, so that what a page names beside itself is found too. */
+  /** An address that a frame can load, so that a page's relative links work as well. */
   resolveFileUrl: req({ input: { ...project, path: text, ...folder }, output: { url: text } }),
   writeFile: req({ input: { path: text, content: text, ...folder }, output: done }),
   deleteFile: req({ input: { path: text, ...folder }, output: done }),

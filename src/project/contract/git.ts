@@ -7,7 +7,7 @@ const told = { ...done, summary: text };
 const changedFiles = z.array(z.object({ path: text, status: text }));
 
 export const PushFailure = z.object({
-  /** "org-restriction": the organisation has yet to allow this app to use its repositories, at `approvalUrl`. */
+  /** "org-restriction": the organization has yet to approve this app for its repositories, at `approvalUrl`. */
   kind: z.enum(['org-restriction', 'no-token', 'invalid-token', 'no-access', 'unknown']),
   message: text,
   org: text.optional(),
@@ -23,7 +23,7 @@ export const gitRequests = {
   }),
   gitDiff: req({ input: { ...place, ref: text.optional(), file: text.optional() }, output: { diff: text } }),
   gitCommitShow: req({ input: { ...place, hash: text }, output: { diff: text } }),
-  /** With `to`: what it has since it left `from`. Without it: what a worktree has changed since `from`, committed or not. */
+  /** With `to`: its changes since it branched off `from`. Without it: a worktree's changes since `from`, committed or not. */
   gitDiffRange: req({
     input: { ...place, from: text, to: text.optional(), file: text.optional() },
     output: { diff: text },

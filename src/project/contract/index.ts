@@ -34,19 +34,19 @@ export const requests = {
   ...publishRequests,
 };
 
-/** One-way messages. There are none: what the sidecar tells unasked are events. */
+/** One-way messages. There are none: the sidecar sends events instead. */
 export const messages = {};
 
 export type AppRegistry = { requests: typeof requests; messages: typeof messages };
 
 export type RequestName = keyof typeof requests;
 export type Side = 'input' | 'output';
-/** As it is written: what has a default may be left out. */
+/** A record as the sender writes it: fields with defaults are optional. */
 export type Sent<Name extends RequestName, Part extends Side> = z.input<(typeof requests)[Name][Part]>;
-/** A record as its reader gets it, with its defaults. */
+/** A record as the receiver reads it, with defaults filled in. */
 export type Read<Name extends RequestName, Part extends Side> = z.output<(typeof requests)[Name][Part]>;
 
-/** What came for a request or as its answer, with its defaults, or which fields are wrong. */
+/** Validates a request's input or output and fills in defaults, or reports which fields are wrong. */
 export function readRecord<Name extends RequestName, Part extends Side>(
   name: Name,
   part: Part,

@@ -5,7 +5,7 @@ import { folder, req, text } from './define.ts';
 const fromZero = z.int().min(0);
 const place = { path: text, line: fromZero, character: fromZero, ...folder };
 
-/** Here lines count from 1, as the editor shows them. */
+/** Lines start at 1 here, as shown in the editor. */
 const places = {
   results: z.array(z.object({ path: text, line: z.int(), character: z.int(), preview: text.optional() })),
 };

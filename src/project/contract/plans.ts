@@ -35,7 +35,7 @@ export const planRequests = {
   specCreate: req({ input: { title: text, content: text }, output: { id: text } }),
   specGet: req({ input: { id: text }, output: SpecRecord }),
   specUpdate: req({ input: { id: text, content: text }, output: done }),
-  /** `specId` null means that no plan is active from now on. */
+  /** If `specId` is null, no plan is active anymore. */
   setActiveSpec: req({ input: { specId: text.nullable(), title: text.optional() }, output: done }),
   getActiveSpec: req({ input: {}, output: { spec: z.object({ id: text, title: text }).nullable() } }),
 

@@ -1,6 +1,6 @@
 /** Who bills a model, how dear and how good it is, and what a session cost so far. */
 
-/** In billionths of a dollar for a token. */
+/** In billionths of a dollar per token. */
 type Price = {
   inputTokenNanoDollar: number;
   outputTokenNanoDollar: number;
@@ -15,7 +15,7 @@ const price = (input: number, output: number, cacheRead?: number, cacheWrite?: n
   ...(cacheWrite !== undefined && { cacheWriteTokenNanoDollar: cacheWrite }),
 });
 
-/** For estimates. What is really billed, the service says. */
+/** For estimates only. The service determines what is actually billed. */
 export const textGenModelData = {
   deepseek_v4_pro: price(600, 1800, 60),
   deepseek_v4_flash: price(150, 450, 15),
@@ -43,7 +43,7 @@ export const subscriptionLabel = (key: SubscriptionKey): string => SUBSCRIPTIONS
 
 type Billed = { id: string; provider: string };
 
-/** Models of an endpoint that the user set up. Their cost is only a hint. */
+/** Models of an endpoint set up by the user. Their cost is only a hint. */
 export const isSubscriptionProvider = (id: string): boolean => id.startsWith('anthropic:');
 
 export function subscriptionOf({ id, provider }: Billed): SubscriptionKey {
@@ -53,11 +53,11 @@ export function subscriptionOf({ id, provider }: Billed): SubscriptionKey {
 
 export const isQuibnetModel = (model: Billed): boolean => subscriptionOf(model) === 'quibnet';
 
-/** The same where only the model's id is known. */
+/** The same check if only the model's id is known. */
 export const isQuibnetModelId = (id: string): boolean =>
   !isSubscriptionProvider(id) && id !== 'claude-code' && !id.startsWith('claude-code:');
 
-/** In dollars for a million tokens. Without a price of its own the cache costs what other input does. */
+/** In dollars per million tokens. Without its own price, the cache costs the same as other input. */
 export type ModelRates = { inputPerM: number; outputPerM: number; cacheReadPerM?: number; cacheWritePerM?: number };
 
 export const STANDARD_MODEL_RATES: ReadonlyMap<string, ModelRates> = new Map(
@@ -72,7 +72,7 @@ export const STANDARD_MODEL_RATES: ReadonlyMap<string, ModelRates> = new Map(
   ]),
 );
 
-/** What a million tokens cost an agent, which reads most of them from the cache. */
+/** What a million tokens cost when used by an agent, which reads most of them from the cache. */
 export function agenticPriceIndex(id: string, fallbackInputRate: number): number {
   const rates = STANDARD_MODEL_RATES.get(id);
   if (!rates) return fallbackInputRate;
@@ -91,7 +91,7 @@ export function agenticCostTier(index: number): CostTier {
 
 export type SweTier = { label: string; color: string };
 
-/** `score`: how many of a hundred programming tasks it solves. */
+/** `score`: percentage of programming tasks solved. */
 export function sweTier(score: number): SweTier {
   if (score >= 82) return { label: 'top tier', color: '#22c55e' };
   if (score >= 75) return { label: 'strong', color: '#84cc16' };
@@ -100,7 +100,7 @@ export function sweTier(score: number): SweTier {
   return { label: 'weak', color: '#ef4444' };
 }
 
-/** Our name for a model by its id at the provider, which may end with a date. */
+/** Our name for a model, given the provider's id, which may end with a date. */
 export function canonicalizeAnthropicModelId(outsideId: string): TextGenModel | null {
   const known = Object.keys(textGenModelData).find(
     (id) => id.startsWith('claude_') && outsideId.startsWith(id.replaceAll('_', '-')),
@@ -114,7 +114,7 @@ export type UsageBreakdown = {
   cacheReadTokens: number;
   cacheCreationTokens: number;
 };
-/** What a session cost, in dollars. */
+/** A session's cost in dollars. */
 export type CostEstimate = {
   total: number;
   parts: { input: number; output: number; cacheRead: number; cacheWrite: number };

@@ -4,7 +4,7 @@ import { bool, done, num, project, req, text, texts } from './define.ts';
 
 const atLeastOne = z.int().min(1);
 
-/** A session's own server, or without a session the project's. */
+/** The session's own server, or the project's if there is no session. */
 const whichServer = { compositeId: text.optional(), ...project };
 
 export const processRequests = {
@@ -21,7 +21,7 @@ export const processRequests = {
 
   startDevServer: req({
     input: { ...whichServer, worktreePath: text.optional() },
-    /** `portBound` is false when the server lives but does not answer yet. */
+    /** `portBound` is false if the server is running but not responding yet. */
     output: { port: num, pid: num, portBound: bool.optional(), recentOutput: text.optional() },
   }),
   stopDevServer: req({ input: whichServer, output: done }),

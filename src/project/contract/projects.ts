@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { bool, done, num, project, req, text } from './define.ts';
 
 const place = { name: text, path: text };
-/** An id that the client makes up for a task. The task's progress is told with it, and `cancelTask` ends the task by it. */
+/** A task id chosen by the client. Progress events include it, and `cancelTask` takes it. */
 const task = { taskId: text.optional() };
 const ran = { ...done, output: text };
 
@@ -11,11 +11,11 @@ export const OpenProjectEntry = z.object({
   ...place,
   addedAt: num,
   lastActivityAt: num,
-  /** The project's development server was stopped since nobody used it, and starts again when somebody does. */
+  /** The project's development server was stopped because it was idle, and restarts when needed. */
   hibernated: bool,
 });
 
-/** The first that holds is the state that a project's tab shows. */
+/** A project's tab shows the first of these that is true. */
 export const ProjectAggregate = z.object({ thinkingDone: bool, thinking: bool, blocked: bool });
 
 export const TestEntry = z.object({ id: text, kind: z.enum(['vitest', 'playwright']), file: text, name: text });
@@ -49,7 +49,7 @@ export const projectRequests = {
   }),
   initProject: req({ input: { name: text, parentDir: text.optional(), ...task }, output: place }),
   cloneProject: req({ input: { url: text, parentDir: text.optional(), ...task }, output: place }),
-  /** Not "ok" when there is no such task any more, which is no error. */
+  /** `ok` is false if the task no longer exists, which is not an error. */
   cancelTask: req({ input: { taskId: text }, output: done }),
   closeProject: req({ input: project, output: done }),
   listOpenProjects: req({
@@ -57,7 +57,7 @@ export const projectRequests = {
     output: {
       projects: z.array(OpenProjectEntry),
       activePath: text.nullable(),
-      /** The active project's layout, sent along so that the client need not ask for it. */
+      /** The active project's layout, included to save the client a request. */
       activeLayoutContent: text.nullable(),
     },
   }),

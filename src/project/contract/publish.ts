@@ -24,7 +24,7 @@ export const PublishDeployTarget = z.object({
   appDomain: text.optional(),
   appDomainZoneId: text.optional(),
   customDomainUrl: text.optional(),
-  /** Whence the app sends its mail. */
+  /** The domain that the app sends email from. */
   sendingDomain: text,
   proxyTokenIds: z.object({ ai: text, email: text, push: text }),
   lastDeployedAt: text,
@@ -57,11 +57,11 @@ export const PublishStepNarration = z.object({
   error: text.optional(),
 });
 
-/** The user signs in first, then presses a button. Not needed where the page's address or an element shows that this is done already. */
+/** The user signs in first, then clicks a button. Skipped if the page's address or an element shows that they are already signed in. */
 export const PublishHumanGate = z.object({
   prompt: text,
   buttonLabel: text.optional(),
-  /** Loads the page again after the sign-in, so that the steps begin on a page that they know. */
+  /** Reloads the page after the sign-in, so that the steps start on a page they know. */
   reloadAfter: bool.optional(),
   signedInUrlPattern: text.optional(),
   signedInSelector: text.optional(),
@@ -75,11 +75,11 @@ export const PublishCaptureRequest = z.object({
   selectors: z.object({
     tokenField: texts,
     confirmButton: texts.optional(),
-    /** What a token looks like. Keeps anything else that the page has left in the field from being taken for one. */
+    /** The format of a token. Prevents anything else in the field from being mistaken for one. */
     tokenValuePattern: text.optional(),
   }),
   actions: z.array(PublishCaptureAction).default([]),
-  /** False when no element holds the value: the user pastes it. */
+  /** False if no element contains the value, so the user has to paste it. */
   autoCapture: bool,
   label: text,
   humanGate: PublishHumanGate.optional(),
@@ -104,17 +104,17 @@ export const PublishState = z.object({
 });
 
 export const publishRequests = {
-  /** Null before the project is published for the first time. */
+  /** Null if the project has never been published. */
   publishGetDeployTarget: req({ input: project, output: { target: PublishDeployTarget.nullable() } }),
-  /** Null when no publishing was begun. */
+  /** Null if publishing has not been started. */
   publishGetStatus: req({ input: project, output: { state: PublishState.nullable() } }),
-  /** What the client read from a provider's page, or the user pasted. */
+  /** A value that the client read from a provider's page, or that the user pasted. */
   publishProvideManualPaste: req({ input: { ...project, provider: CaptureProvider, value: text }, output: done }),
 };
 
 const ForEach = z.object({
   kind: z.literal('for-each'),
-  /** What its steps call the item. */
+  /** The item's name in the loop's steps. */
   as: text.default('item'),
   items: z.array(z.record(text, z.union([text, num, bool]))),
   get steps(): z.ZodArray<typeof RecipeStep> {
@@ -128,7 +128,7 @@ export type RecipeStep = z.infer<typeof RecipeStep>;
 export const RecipeDoc = z.object({
   schemaVersion: z.literal(1),
   provider: CaptureProvider,
-  /** A date, later with each change. */
+  /** A date that increases with each change. */
   version: z.iso.date(),
   dashboardUrl: text,
   label: text,
@@ -142,8 +142,8 @@ export type RecipeDoc = z.infer<typeof RecipeDoc>;
 type Names = ReadonlyMap<string, string>;
 
 /**
- * A recipe's steps without its loops. In their texts "{item.name}" is a field of the loop's item, "{domain}" one of the recipe's
- * variables and "{ts}" the time in milliseconds. What has no such name stays, since code is full of braces.
+ * Unrolls a recipe's loops. In its texts, "{item.name}" is a field of the loop's item, "{domain}" one of the recipe's variables, and "{ts}"
+ * the time in milliseconds. Unknown names are left alone, since code is full of braces.
  */
 export function expandRecipe({ steps, vars = {} }: RecipeDoc, now: number): PublishCaptureAction[] {
   const time = new Map([['ts', String(now)]]);
@@ -160,7 +160,7 @@ const unrolled = (steps: RecipeStep[], names: Names): PublishCaptureAction[] =>
       : [filled(step, names)],
   );
 
-/** The same value with the names in all its texts replaced. */
+/** The same value, with the placeholders in all its strings filled in. */
 const filled = <Value>(value: Value, names: Names): Value =>
   JSON.parse(JSON.stringify(value), (_, part) =>
     typeof part === 'string' ? part.replace(/\{([^{}]+)\}/g, (whole, name) => names.get(name) ?? whole) : part,

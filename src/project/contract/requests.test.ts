@@ -7,10 +7,10 @@ const records = Object.entries(requests).flatMap(([name, parts]) =>
   (['input', 'output'] as const).map((part) => ({ name: name as RequestName, part, schema: parts[part] })),
 );
 
-/** Is not given together with another field. */
+/** Fields that can't be combined with another one. */
 const EXCLUDED: Partial<Record<RequestName, string>> = { codingAgentChatListMessages: 'afterId' };
 
-test('every record travels whole, and a wrong one is refused with the name of its field', () => {
+test('every record survives a round trip, and an invalid one is rejected with the name of its field', () => {
   for (const { name, part, schema } of records) {
     const full = sampleOf(schema, true) as Record<string, unknown>;
     if (part === 'input') delete full[EXCLUDED[name] ?? ''];
@@ -47,11 +47,11 @@ test.each<[RequestName, object, string]>([
   ['dbCollections', { mode: 'test' }, 'mode'],
   ['updateUserSettings', { codingAgent: { memory: { write: 'no' } } }, 'codingAgent.memory.write'],
   ['updateUserSettings', { codingAgent: { autoLint: null } }, 'codingAgent.autoLint'],
-])('%s refuses %o', (name, changes, said) => {
+])('%s rejects %o', (name, changes, said) => {
   expect(read(name, 'input', changes)).toEqual({ ok: false, error: expect.stringContaining(`${name}: ${said}`) });
 });
 
-test('what was left out or not known yet gets its default', () => {
+test('missing fields get their defaults', () => {
   expect(read('finishCodingAgentSession', 'input', { runLint: false })).toMatchObject({
     value: { runTypecheck: true, runLint: false, runTests: true },
   });

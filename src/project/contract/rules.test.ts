@@ -114,7 +114,7 @@ test('a recipe becomes a flat list of steps', () => {
   expect(() => recipe([], { schemaVersion: 2 })).toThrow('schemaVersion');
 });
 
-test('a patch changes only what it names', () => {
+test('a patch changes only the fields it names', () => {
   const settings = UserSettings.parse(sampleOf(UserSettings, true));
   const { judgeModel: _, ...rest } = settings.codingAgent;
   const patch = { memory: { write: false }, auxModel: 'same-as-coding', phaseTimeoutMs: null };

@@ -16,7 +16,7 @@ export const searchRequests = {
       pattern: text,
       scope: text.optional(),
       include: text.optional(),
-      /** "auto" searches by meaning too, unless the pattern is a regular expression. */
+      /** "auto" includes a semantic search, unless the pattern is a regular expression. */
       mode: z.enum(['auto', 'exact', 'semantic']).default('auto'),
       literalText: bool.optional(),
       caseInsensitive: bool.optional(),
@@ -27,7 +27,7 @@ export const searchRequests = {
       runExact: bool,
       runSemantic: bool,
       exactHits: z.array(z.object({ file: text, line: num, char: num, text })),
-      /** Null when nobody searched by meaning. */
+      /** Null if there was no semantic search. */
       semantic: z
         .discriminatedUnion('kind', [
           z.object({ kind: z.literal('results'), results: SemanticHits }),
@@ -38,7 +38,7 @@ export const searchRequests = {
         .nullable(),
     },
   }),
-  /** This and `semanticSearch` are for older clients: `grep` does both. */
+  /** This request and `semanticSearch` are for older clients: `grep` does both. */
   searchFiles: req({
     input: {
       ...project,

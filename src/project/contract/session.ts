@@ -12,10 +12,10 @@ export const PermissionMode = z.enum(['edit', 'yolo', 'claude-plan']);
 
 export const ModelMode = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('auto') }),
-  /** A session that runs no model itself and leads others. */
+  /** A session that runs no model itself but coordinates others. */
   z.object({ kind: z.literal('max') }),
   z.object({ kind: z.literal('single'), model: text }),
-  /** Only in stored sessions, like "auto-cheap": they go on with a newer mode. */
+  /** Only in stored sessions, like "auto-cheap": when resumed, they use a newer mode. */
   z.object({ kind: z.literal('mid'), survivor: text }),
   z.object({ kind: z.literal('auto-cheap') }),
   z.object({ kind: z.literal('group'), models: texts, personas: z.record(text, text).optional() }),
@@ -62,7 +62,7 @@ export const FinishPipelineSnapshot = z.object({
   message: text.optional(),
 });
 
-/** The state of a session that is not being finished. */
+/** The state while a session is not being finished. */
 export const EMPTY_FINISH_PIPELINE_SNAPSHOT: z.infer<typeof FinishPipelineSnapshot> = {
   running: false,
   done: false,
@@ -142,7 +142,7 @@ export const CodebaseReadiness = z.object({
 export const EvalGradeResult = z.object({
   taskName: text,
   gradedAt: text,
-  /** Why nothing was graded. */
+  /** Why grading was skipped. */
   skipped: text.optional(),
   score: num.optional(),
   scoreMax: num.optional(),
@@ -164,7 +164,7 @@ export const EvalGradeResult = z.object({
 
 export const SessionEvalState = z.object({
   taskName: text,
-  /** The turn to send next, counted from 0. */
+  /** The next turn to send, counted from 0. */
   currentTurnIndex: num,
   runStartedAt: text.optional(),
   evalGradeResult: EvalGradeResult.nullable().optional(),
@@ -176,7 +176,7 @@ const PerModel = z.array(
   z.object({ model: text, inputTokens: num, outputTokens: num, ...cacheTokens, cost: num, turnCount: num }),
 );
 
-/** What has a default was added later: a session stored before reads as if the newer feature were not in use. */
+/** Fields with defaults were added later: older stored sessions read as if the newer feature were not in use. */
 export const SessionSnapshot = z.object({
   /** `workspaceId` and `sessionId` joined by ":". */
   compositeId: text,
@@ -187,7 +187,7 @@ export const SessionSnapshot = z.object({
   createdAt: num,
   updatedAt: num,
   mode: PermissionMode,
-  /** Who served the last turn. People are shown `modelDisplayLabel`. */
+  /** The model that served the last turn. Users see `modelDisplayLabel`. */
   model: text,
   modelDisplayLabel: text.default(''),
   reasoningEffort: reasoningEffortSchema,
@@ -200,7 +200,7 @@ export const SessionSnapshot = z.object({
       additionalSpecModels: texts,
       synthesisModel: text,
       injectionStyle: InjectionStyle.optional(),
-      /** A field of older sessions, which changes nothing. */
+      /** Left over from older sessions; has no effect. */
       freshSurvivor: bool.optional(),
     })
     .optional(),
@@ -224,14 +224,14 @@ export const SessionSnapshot = z.object({
     .default(null),
   currentStepIter: num.default(0),
   currentStepFinished: bool.default(false),
-  /** Who started this session beside itself. */
+  /** The session that started this one alongside itself. */
   parentSessionId: text.optional(),
   maxModeWinnerSessionId: text.optional(),
   ...usage,
-  /** The cost that an outside agent names, where one did the work. */
+  /** The cost reported by an external agent, if one did the work. */
   billedCost: num.optional(),
   perModel: PerModel.default([]),
-  /** The sums of the sessions that this one started, for a session that runs no model itself. */
+  /** Totals of the sessions that this one started, if it runs no model itself. */
   peerTotals: z.object({ ...usage, perModel: PerModel, peerCount: num }).optional(),
   contextTokens: num.optional(),
   contextBudget: num.optional(),

@@ -5,9 +5,9 @@ import { InjectionStyle } from './session.ts';
 
 const Switch = z.object({ enabled: bool });
 
-/** Null in a patch takes the choice back. */
+/** In a patch, null resets these choices. */
 const takenBackByNull = {
-  /** These three do the agent's side jobs: a model's id, or "same-as-coding". */
+  /** These three handle the agent's side tasks: a model's id, or "same-as-coding". */
   auxModel: text.optional(),
   judgeModel: text.optional(),
   pickerModel: text.optional(),
@@ -25,7 +25,7 @@ export const CodingAgentSettings = z.object({
   systemSkills: Switch,
   autoTsc: Switch,
   codebaseIndex: bool,
-  /** Which models an agent may choose by itself. */
+  /** Models that an agent may choose on its own. */
   autoAllowlist: texts,
   pureJudgeMode: bool,
   expensiveParallel: bool,
@@ -45,7 +45,7 @@ type PatchOf<Fields extends z.ZodRawShape> = z.ZodObject<{
   [Name in keyof Fields]: z.ZodOptional<Fields[Name] extends z.ZodObject<infer Inner> ? PatchOf<Inner> : Fields[Name]>;
 }>;
 
-/** The same record with every field optional, however deep. */
+/** The same schema with every field optional, at any depth. */
 const patchOf = <Fields extends z.ZodRawShape>({ shape }: z.ZodObject<Fields>): PatchOf<Fields> =>
   z.object(
     Object.fromEntries(
@@ -68,7 +68,7 @@ export type UserSettingsPatch = z.infer<typeof UserSettingsPatch>;
 
 type Fields = Record<string, unknown>;
 
-/** What the patch leaves out stays as it is, at every depth. */
+/** Fields missing from the patch stay as they are, at any depth. */
 export const patchSettings = (settings: UserSettings, patch: UserSettingsPatch): UserSettings =>
   patched(settings, patch) as UserSettings;
 
@@ -85,20 +85,20 @@ function patched(record: Fields, patch: Fields): Fields {
 const isRecord = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** Older settings switch the pollinator off by choosing "none"; now there is a switch for that. */
+/** Older settings turned off the pollinator by choosing "none"; now there is a switch for that. */
 export function renewSettings(stored: UserSettings): UserSettings {
   const { pollinator, ...codingAgent } = stored.codingAgent;
   return pollinator === 'none' ? { ...stored, codingAgent: { ...codingAgent, pollinatorEnabled: false } } : stored;
 }
 
 export const settingsRequests = {
-  /** The client's own preferences, asked for once: it keeps them and sends each change. */
+  /** The client's own preferences, requested once: it keeps them and sends every change. */
   getVantleUserSettings: req({ input: {}, output: { entries: anyByName } }),
-  /** The value null deletes the setting. */
+  /** Null deletes the setting. */
   setVantleUserSetting: req({ input: { key: text, value: any }, output: done }),
 
   getUserSettings: req({ input: {}, output: UserSettings }),
   updateUserSettings: req({ input: UserSettingsPatch, output: UserSettings }),
-  /** Resets both kinds of settings, and no sign-in. */
+  /** Resets both kinds of settings, but keeps the user signed in. */
   resetUserSettings: req({ input: {}, output: UserSettings }),
 };

@@ -3,7 +3,7 @@
 const LANGUAGES = ['en', 'es', 'ja'] as const;
 export type VantleLang = (typeof LANGUAGES)[number];
 
-/** In the order of the languages. */
+/** In the same order as `LANGUAGES`. */
 const TEXTS = {
   appName: ['Quib Vantle', 'Quib Vantle', 'Quib Vantle'],
   openOrCreate: [
@@ -52,11 +52,11 @@ export type VantleStringTable = Record<keyof typeof TEXTS, string>;
 export const stringsDef = {
   defaultLang: 'en',
   langs: LANGUAGES,
-  /** Texts that are needed before the others have loaded. */
+  /** Texts needed before the others have loaded. */
   criticalKeys: ['appName', 'openOrCreate', 'connectingToServer'],
 } as const satisfies { defaultLang: VantleLang; langs: unknown; criticalKeys: (keyof VantleStringTable)[] };
 
-/** English for a language that has no texts. */
+/** Falls back to English for unsupported languages. */
 export function loadStringTable(language: string): VantleStringTable {
   const column = Math.max(0, LANGUAGES.indexOf(language as VantleLang));
   return Object.fromEntries(Object.entries(TEXTS).map(([key, texts]) => [key, texts[column]])) as VantleStringTable;

@@ -3,16 +3,16 @@ import { z } from 'zod';
 import { bool, done, doneOrWhyNot, num, project, req, session, text, texts } from './define.ts';
 import { FinishStageSnapshot, PermissionMode } from './session.ts';
 
-/** Where finishing stopped: at one of the stages that the session shows, at the user's review, or at an end. */
+/** Where finishing stopped: at a stage that the session shows, at the user's review, or at a final state. */
 const FinishStage = z.enum([...FinishStageSnapshot.shape.name.options, 'awaiting_review', 'conflict', 'done']);
 const merged = { ...done, squashSha: text.optional(), conflicts: texts.optional(), message: text.optional() };
 
 export const FinishResult = z.object({
   ...merged,
   stage: FinishStage.optional(),
-  /** Changes in the main checkout that nobody committed. */
+  /** Uncommitted changes in the main checkout. */
   dirtyFiles: texts.optional(),
-  /** From here on: what the user sees at the review. */
+  /** The fields below are what the user sees at the review. */
   proposedCommitMessage: text.optional(),
   parentBranch: text.optional(),
   sessionBranch: text.optional(),
@@ -53,7 +53,7 @@ export const SessionListEntry = z.object({
   model: text,
   totalTokens: num,
   totalCost: num,
-  /** Missing from older sidecars; then `updated_at` stands for it. */
+  /** Missing in older sidecars; use `updated_at` instead. */
   lastViewedAt: num.optional(),
   parentSessionId: text.optional(),
   kind: z.literal('main').optional(),
@@ -83,7 +83,7 @@ export const worktreeRequests = {
     input: { ...session, commitMessage: text.optional() },
     output: { ...merged, stage: FinishStage.extract(['merge_squash', 'cleanup', 'conflict', 'done']).optional() },
   }),
-  /** Merging and what follows cannot be stopped. */
+  /** Merging and later stages can't be stopped. */
   codingAgentFinishStop: req({
     input: { ...session, stage: FinishStage.extract(['tsc', 'lint', 'tests']) },
     output: done,
@@ -107,7 +107,7 @@ export const worktreeRequests = {
       reason: text.optional(),
     },
   }),
-  /** -1 when nobody could count. */
+  /** `count` is -1 if it could not be determined. */
   getCodingAgentWorktreeAhead: req({ input: session, output: { ...doneOrWhyNot, count: num.optional() } }),
   listSessionWorktrees: req({ input: project, output: { worktrees: z.array(SessionWorktreeEntry) } }),
   codingAgentListSessions: req({

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 
-/** A value that fits the schema: with everything that may be left out, or with nothing of it. */
+/** A value that matches the schema, with either all optional fields or none. */
 export function sampleOf(schema: z.core.$ZodType, isFull: boolean): unknown {
   const sample = (inner: z.core.$ZodType) => sampleOf(inner, isFull);
   if (schema instanceof z.ZodObject) {

@@ -17,15 +17,15 @@ element('close').addEventListener('click', () => void leave());
 let client: GuestView | null = null;
 
 declare global {
-  /** Called by the program when a key closes the window. */
+  /** Called by the program when a shortcut closes the window. */
   var leaveWindow: () => Promise<void>;
 }
 globalThis.leaveWindow = leave;
-/** Closes the window, after a question if the client has something to lose. */
+/** Closes the window, asking first if the client could lose something. */
 async function leave(): Promise<void> {
   if (!client || (await mayEnd(client))) wish('close');
 }
-// The desktop may close the window too, and the same question comes first.
+// The desktop may also close the window, and then the same prompt comes first.
 addEventListener('beforeunload', (event) => {
   if (!client || !mayObject(client)) return;
   event.preventDefault();

@@ -18,14 +18,14 @@ export const BRIDGE_EVENT_BUFFER_LIMIT = 200;
 export const DESKTOP_CHROME_DOCUMENT = 'chrome.html';
 export const HOSTED_SIDEBAR_PATH = '/sidebar';
 
-/** What the chrome page can ask for. */
+/** The requests available to the chrome page. */
 export const BRIDGE_ROUTES = {
-  /** Takes the command's own argument as well; the command has rules of its own. */
+  /** Also takes the command's own argument; the command has its own rules. */
   'vantle:invoke': request<(command: VantleCommand) => unknown>({ from: everyWindow }),
   ...joined('routes'),
 };
 
-/** The channels on which the main process speaks to the chrome page. */
+/** The channels on which the main process sends to the chrome page. */
 export const BRIDGE_EVENTS = joined('events');
 
 export const BRIDGE_EVENT_CHANNELS = Object.keys(BRIDGE_EVENTS) as BridgeEventChannel[];
@@ -38,7 +38,7 @@ export type EventPayload<Channel extends BridgeEventChannel> =
   (typeof BRIDGE_EVENTS)[Channel] extends DeclaredEvent<infer Payload> ? Payload : never;
 
 export type BridgeRequest = { id: string; route: BridgeRoute; command?: string; args?: unknown };
-/** `code` tells errors apart, whose words may change. */
+/** `code` identifies the error, since messages may change. */
 export type BridgeReply =
   { id: string; ok: true; value: unknown } | { id: string; ok: false; error: string; code?: string | undefined };
 export type BridgeEvent = { channel: BridgeEventChannel; payload?: unknown; rest?: unknown[] };
@@ -63,7 +63,7 @@ export function isBridgeEvent(data: unknown): data is BridgeEvent {
   return isRecord(data) && typeof data.channel === 'string' && isBridgeEventChannel(data.channel);
 }
 
-/** Whether the first value is of the declared kind. What it holds in detail is the compiler's business where it is sent. */
+/** Whether the first value has the declared shape. Its details are checked by the compiler where it is sent. */
 export function hasDeclaredShape({ channel, payload }: BridgeEvent): boolean {
   switch (BRIDGE_EVENTS[channel].shape) {
     case 'record':
@@ -81,8 +81,8 @@ export function hasDeclaredShape({ channel, payload }: BridgeEvent): boolean {
 }
 
 /**
- * Whether the document at this address may hold the port. `own` is the exact origin of our installed chrome page; the
- * other two places are a chrome document read from disk and the hosted sidebar, where one is configured.
+ * Whether the document at this address may hold the port. `own` is the exact origin of our installed chrome page; also allowed are a chrome
+ * document read from disk and, if configured, the hosted sidebar.
  */
 export function isTrustedBridgeDocument(
   address: string,
@@ -91,7 +91,7 @@ export function isTrustedBridgeDocument(
   const url = URL.parse(address);
   if (!url) return false;
   if (url.protocol === 'file:') return url.pathname.endsWith(`/${DESKTOP_CHROME_DOCUMENT}`);
-  // The origin of an isolated app reads "null" in some engines, so protocol and host are compared.
+  // Some engines report the origin of an isolated app as "null", so protocol and host are compared.
   const origin = `${url.protocol}//${url.host}`;
   if (own && origin === own.replace(/\/$/, '')) return url.pathname === `/${DESKTOP_CHROME_DOCUMENT}`;
   if (!hosted || origin !== hosted) return false;

@@ -7,13 +7,13 @@ type Failed = { ok: false; reason: string };
 
 export const chatBridge = {
   commands: {
-    /** This page of the window is the chat's: what it says is heard from now on. */
+    /** This page of the window is the chat's: listen to its messages from now on. */
     'chat-follow': request<(page: { webContentsId: number }) => null>({ from: everyWindow }),
-    /** False when no document of the chat is there to hear it. */
+    /** False if no document of the chat is there to receive it. */
     'chat-tell': request<(message: { webContentsId: number; channel: ToChat; payload: unknown }) => boolean>({
       from: everyWindow,
     }),
-    /** Null unless the page is in sight and still at this address. */
+    /** Null unless the page is visible and still at this address. */
     'capture-chat-share': request<(page: { webContentsId: number; url: string }) => string | null>({
       from: everyWindow,
     }),

@@ -3,7 +3,7 @@ import { everyWindow, request } from './declared.ts';
 
 export const configurationBridge = {
   commands: {
-    /** The settings as they are after the change come to every window concerned on "vantle:state", as always. */
+    /** The updated settings reach every affected window through "vantle:state", as always. */
     'set-chrome-config': request<(change: Partial<ChromeConfig>) => null>({ from: everyWindow }),
     'toggle-chrome-config': request<(toggle: { field: 'side' | 'mode' | 'autohide' }) => null>({ from: everyWindow }),
     'set-theme': request<(theme: 'light' | 'dark' | 'system') => null>({ from: everyWindow }),

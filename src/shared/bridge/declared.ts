@@ -5,24 +5,24 @@
 
 type Signature = (argument: never) => unknown;
 
-/** Each kind of window is named, so none is let in by oversight. */
+/** Every kind of window must be listed, so none is allowed by oversight. */
 export type Senders = {
   readonly default: boolean;
-  /** Windows of other accounts than the first. */
+  /** Windows of accounts other than the first. */
   readonly profile: boolean;
   readonly private: boolean;
-  /** A copy of the frame that a web server hosts, in whichever window. */
+  /** A copy of the frame hosted by a web server, in any window. */
   readonly hosted: boolean;
 };
 export const everyWindow = { default: true, profile: true, private: true, hosted: true } as const satisfies Senders;
 export const accountWindows = { ...everyWindow, private: false } as const satisfies Senders;
 export const defaultWindows = { ...accountWindows, profile: false } as const satisfies Senders;
 
-/** An answer instead of the one that was asked for; the reason is a short word. */
+/** Returned instead of the requested answer; the reason is a short word. */
 export type Refused = { ok: false; reason: string };
 export type RateLimited = { ok: false; reason: 'rate-limited'; limit: number; windowMs: number };
 
-/** A native box that the chrome page cannot answer. Declining answers `declined`. */
+/** A native dialog that the chrome page can't answer. Declining returns `declined`. */
 export type Confirmation<Answer = unknown> = {
   title: string;
   message: string;
@@ -32,17 +32,17 @@ export type Confirmation<Answer = unknown> = {
 };
 
 export type Rule<Answer = unknown> = {
-  /** How many calls one window has in a minute. */
+  /** How many calls per minute one window may make. */
   perMinute?: RateLimited extends Answer ? number : never;
-  /** The answer in a build where nobody answers the request. */
+  /** The answer in a build where nothing handles the request. */
   absent?: Answer | null;
 } & (
   | { from: typeof everyWindow }
-  /** Without `refused` all other windows get a `Refused` that names their kind; a hosted page always gets null. */
+  /** Without `refused`, all other windows get a `Refused` that names their kind; a hosted page always gets null. */
   | ({ from: Senders } & (Refused extends Answer ? { refused?: Answer | null } : { refused: Answer | null }))
 );
 
-/** What all rules have in common, as the main process reads them. */
+/** The common part of all rules, as read by the main process. */
 export type AnyRule = { from: Senders; perMinute?: number; refused?: unknown; absent?: unknown };
 
 export type Declared<Kind extends Signature> = { readonly signature?: Kind; readonly rule: AnyRule };
@@ -53,13 +53,13 @@ export const request = <Kind extends Signature>(rule: Rule<ReturnType<Kind>>): D
   rule: rule as AnyRule,
 });
 
-/** Like `request`, for what cannot be undone. */
+/** Like `request`, for actions that can't be undone. */
 export const confirmed = <Kind extends Signature>(
   confirm: Confirmation<ReturnType<Kind>>,
   rule: Rule<ReturnType<Kind>>,
 ): Declared<Kind> & Confirmed => ({ rule: rule as AnyRule, confirm });
 
-/** Declares a request that nobody answers yet. Whoever brings the capability declares what it takes. */
+/** Declares a request that nothing handles yet. Its argument is declared together with the implementation. */
 export const unanswered = (from: Senders, rule: { perMinute?: number } = {}) =>
   request<() => Refused | null>({ from, absent: null, ...rule });
 
@@ -68,11 +68,11 @@ type SignatureOf<Entry> = Entry extends Declared<infer Kind> ? Kind : never;
 export type ArgumentsOf<Entry> = Parameters<SignatureOf<Entry>>;
 export type AnswerOf<Entry> = ReturnType<SignatureOf<Entry>>;
 
-/** A record from the chrome page: its members have the declared names, but what they hold is still to be checked. */
+/** A record from the chrome page: it has the declared members, but their values are unchecked. */
 export type Received<Entry> = { readonly [Member in MemberOf<ArgumentsOf<Entry>[0]>]?: unknown };
 type MemberOf<Argument> = Argument extends object ? keyof Argument : never;
 
-/** What the first value of an event looks like, to tell a message that lost its way when it arrives. */
+/** The shape of an event's first value, used to detect misrouted messages on arrival. */
 export type Shape = 'record' | 'list' | 'text' | 'number' | 'boolean' | 'nothing';
 type ShapeOf<Value> = Value extends readonly unknown[]
   ? 'list'
@@ -91,7 +91,7 @@ export type DeclaredEvent<Payload extends readonly unknown[] = readonly unknown[
   readonly shape: Shape;
   readonly replay: ReplayMode;
 };
-/** Events are happenings and wait for their first listener; of a state only the newest counts, for every listener. */
+/** Events wait for their first listener; for a state, every listener gets only the latest value. */
 export type ReplayMode = 'event' | 'state';
 
 /** `event<[first: …, second: …]>('record')` */

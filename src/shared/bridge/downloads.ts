@@ -1,7 +1,7 @@
 import type { DownloadRecord } from '../records.ts';
 import { accountWindows, confirmed, type Refused, request, state } from './declared.ts';
 
-/** All downloads share one notice. */
+/** All downloads share one toast. */
 export const DOWNLOADS_TOAST_ID = 'downloads';
 
 export type DownloadAction = 'open' | 'showInFolder' | 'openFolder' | 'cancel' | 'clear' | 'dismiss';

@@ -12,18 +12,18 @@ export type FeedbackSubmission = {
 };
 export type FeedbackAnswer = { ok: boolean; routedTo?: 'site'; error?: string };
 
-/** A report as a site's own feedback function gets it. */
+/** A report as passed to a site's own feedback function. */
 export type PageReport = { text: string; type: string; screenshotBase64: string };
 
 export const feedbackBridge = {
   commands: {
-    /** Whether the site in the tab takes reports itself. */
+    /** Whether the site in the tab accepts reports itself. */
     'feedback-capable': request<(page: { webContentsId: number }) => { capable: boolean; host: string }>({
       from: everyWindow,
     }),
-    /** Takes the picture before the form opens, which would else be in it. */
+    /** Takes the screenshot before the form opens, so that the form is not in it. */
     'feedback-precapture': request<() => { ok: true }>({ from: everyWindow }),
-    /** The picture that goes along: of the window, with its pages made unreadable, or of the page that is named. */
+    /** The attached screenshot: of the window, with its pages made unreadable, or of the given page. */
     'feedback-shot': request<(about: { webContentsId?: number }) => { uri: string | null }>({ from: everyWindow }),
     'feedback-submit': request<(report: FeedbackSubmission) => FeedbackAnswer>({ from: everyWindow }),
   },

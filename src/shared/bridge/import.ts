@@ -4,16 +4,16 @@ import { defaultWindows, event, type Refused, request } from './declared.ts';
 
 export const importBridge = {
   commands: {
-    /** Whether the offer of a first start has been looked at or refused. */
+    /** Whether the import offer on first start has been viewed or declined. */
     'browser-data-onboarding-status': request<() => { done: boolean } | Refused>({ from: defaultWindows }),
     'browser-data-onboarding-dismiss': request<() => { ok: true } | Refused>({ from: defaultWindows }),
-    /** The ids hold for the asking window, until it asks again. */
+    /** The ids are valid for the requesting window, until it asks again. */
     'browser-data-sources': request<() => { ok: true; sources: BrowserDataSource[] } | Refused>({
       from: defaultWindows,
     }),
-    /** Without a source the user chooses a file. Nothing has been imported yet. */
+    /** Without a source, the user chooses a file. This does not import anything yet. */
     'import-bookmarks': request<(from?: { sourceId: string }) => ImportReply | Refused>({ from: defaultWindows }),
-    /** The chrome page has taken over what the user reviewed. */
+    /** The chrome page has saved what the user reviewed. */
     'bookmark-import-notify': request<(notice: ImportNotice) => { ok: true; changed?: boolean } | Refused>({
       from: defaultWindows,
     }),

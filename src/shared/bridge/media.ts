@@ -1,7 +1,7 @@
 /** Cameras, microphones and speakers, and what plays in the tabs. */
 import { everyWindow, request, state } from './declared.ts';
 
-/** What a page says of its players. Those that have ended or hold nothing do not count. */
+/** A page's report about its players. Players that have ended or are empty do not count. */
 export type MediaSnapshot = {
   metadata: { title: string; artist: string; album: string; artwork: string | null } | null;
   playerCount: number;
@@ -9,7 +9,7 @@ export type MediaSnapshot = {
   currentTime: number | null;
   duration: number | null;
 };
-/** One page that plays, or has paused. */
+/** A page that is playing or paused. */
 export type MediaEntry = MediaSnapshot & {
   webContentsId: number;
   state: 'playing' | 'paused';
@@ -34,16 +34,16 @@ export type PictureInPictureResult =
 
 export const mediaBridge = {
   commands: {
-    /** `names` are those of the cameras and microphones in use: a page may keep another one than the preferred. */
+    /** `names` are those of the cameras and microphones in use: a page may keep using one other than the preferred. */
     'media-list': request<
       () => { devices: unknown[]; inUse: Record<string, unknown>; names: string[]; prefs: Record<string, unknown> }
     >({ from: everyWindow }),
-    /** Takes the id of the preferred device of each kind, "" for none, and answers with all preferences. */
+    /** Takes the id of the preferred device of each kind, "" for none, and returns all preferences. */
     'media-set-pref': request<(devices: Record<string, string>) => Record<string, unknown>>({ from: everyWindow }),
     'media-control': request<
       (page: ({ webContentsId: number } | { tabId: string }) & { action: MediaAction }) => MediaControlResult
     >({ from: everyWindow }),
-    /** The pages of this window, those with the newest news first. */
+    /** The pages of this window, most recently updated first. */
     'media-control-list': request<() => MediaEntry[]>({ from: everyWindow }),
     'picture-in-picture': request<(page: { webContentsId?: number }) => PictureInPictureResult>({ from: everyWindow }),
   },

@@ -2,11 +2,11 @@
 import type { Metrics, PasswordSuggestion } from '../records.ts';
 import { event, everyWindow, request } from './declared.ts';
 
-/** Names a visited page of the calling window. */
+/** Identifies a visited page of the calling window. */
 type PageId = { webContentsId: number };
 
 export type PdfFile = { mimeType: string; filename: string };
-/** `navigationId` rises with each navigation of a page. */
+/** `navigationId` increases with each navigation of a page. */
 export type PdfResponse = { webContentsId: number; navigationId: number; document: PdfFile | null };
 
 export type ContextMenuParams = {
@@ -19,12 +19,12 @@ export type ContextMenuParams = {
   misspelledWord: string;
   dictionarySuggestions: string[];
   selectionText: string;
-  /** The selected text stands in a field, so people may not want to pass it on. */
+  /** The selected text is in a text field, so the user may not want to share it. */
   inField?: boolean;
   menuSourceType?: 'mouse' | 'keyboard' | 'touch';
-  /** The guest whose page was clicked; its x and y count from that page's corner. */
+  /** The guest that was clicked; x and y are relative to that page. */
   webContentsId?: number;
-  /** How large the page is drawn; its x and y count in its own pixels. */
+  /** The page's zoom factor; x and y are in the page's own pixels. */
   zoom?: number;
   passwordGenerationSuggestion?: PasswordSuggestion;
   chromeOwned?: boolean;
@@ -38,8 +38,8 @@ export const pagesBridge = {
       from: everyWindow,
     }),
     /**
-     * Those that play or record something, are in a call, or have programs, servers or sockets: all of that would end with them.
-     * `live` are those that record or are in a call.
+     * Pages that are playing or recording, in a call, or have programs, servers, or sockets, all of which would end with them. `live` are
+     * those that are recording or in a call.
      */
     'pages-at-work': request<() => { all: number[]; live: number[] }>({ from: everyWindow }),
   },

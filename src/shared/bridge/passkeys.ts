@@ -8,7 +8,7 @@ export const passkeysBridge = {
       from: accountWindows,
       refused: { passkeys: [], available: false, reason: 'private-window-unsupported' },
     }),
-    /** Sets the PIN, or changes it, in a box of its own. */
+    /** Sets or changes the PIN in a native dialog. */
     'passkey-pin': request<() => { ok: boolean; reason?: string }>({ from: accountWindows }),
     'passkey-delete': confirmed<(passkey: { credentialId: string }) => { ok: boolean; reason?: string }>(
       {

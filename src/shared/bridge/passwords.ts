@@ -14,12 +14,12 @@ export type CredentialMetadata = {
 };
 
 export const GENERATED_LENGTH = { min: 16, max: 64, usual: 20 } as const;
-/** Lower-case letters are always in. */
+/** Lowercase letters are always included. */
 export type PasswordGenerationPolicy = { length: number; uppercase: boolean; numbers: boolean; symbols: boolean };
 
-/** What the vault itself can answer: no keyring, a file that cannot be read, no room left, or a field that breaks a rule. */
+/** The vault's own errors: no keyring, an unreadable file, no room left, or an invalid field. */
 export type VaultErrorCode = 'unavailable' | 'corrupt' | 'full' | 'invalid';
-/** The window has no vault, or closed while the request waited. */
+/** The window has no vault, or closed before the request finished. */
 type Common = VaultErrorCode | 'unauthorized';
 type Failed<Code extends string = never> = { ok: false; error: Common | Code };
 type PageError = 'cancelled' | 'navigation-changed';
@@ -30,7 +30,7 @@ export type CsvErrorCode =
   'too-large' | 'encrypted-store' | 'binary' | 'unsupported' | 'too-many-rows' | 'no-valid-rows';
 export type BreachErrorCode = 'provider-unconfigured' | 'provider-invalid' | 'provider-failed' | 'timeout';
 
-/** What an import would do, and what it did. */
+/** What an import would do, or has done. */
 export type ImportCounts = { add: number; update: number; duplicate: number; rejected: number };
 export type ImportedCounts = { added: number; updated: number; duplicates: number; rejected: number };
 export type PasswordImportPreview = { ok: true; previewId: string; total: number } & ImportCounts;
@@ -43,7 +43,7 @@ export type PasswordBreachSummary = {
   compromised: number;
   safe: number;
   reused: number;
-  /** There are more passwords than one check looks at. */
+  /** There are more passwords than one check covers. */
   truncated: boolean;
   findings: PasswordBreachFinding[];
 };
@@ -54,13 +54,13 @@ type Generated =
   | { ok: false; error: 'not-filled'; saved: true; credential: CredentialMetadata }
   | Failed<PageError | 'no-password-form'>;
 
-/** A private window has no saved passwords, neither on the disk nor in memory. */
+/** Private windows have no saved passwords, neither on disk nor in memory. */
 const UNAUTHORIZED = { ok: false, error: 'unauthorized' } as const;
 const here = { from: accountWindows, refused: UNAUTHORIZED } as const;
 
 export const passwordsBridge = {
   routes: {
-    /** All of them, or the first that fit; `total` says how many do. */
+    /** All logins, or the first matches; `total` is the number of matches. */
     'vantle:passwords:list':
       request<
         (part?: {
@@ -72,7 +72,7 @@ export const passwordsBridge = {
     'vantle:passwords:generation-policy': request<() => { ok: true; policy: PasswordGenerationPolicy } | Failed>(here),
     'vantle:passwords:set-generation-policy':
       request<(policy: PasswordGenerationPolicy) => { ok: true; policy: PasswordGenerationPolicy } | Failed>(here),
-    /** With an id it changes that login, which keeps its password when none is sent. Without one it always adds another. */
+    /** With an id, changes that login, which keeps its password if none is sent. Without one, always adds a new login. */
     'vantle:passwords:save':
       request<
         (login: { id?: string; origin: string; username: string; password: string; title?: string }) => Saved | Failed
@@ -129,11 +129,11 @@ export const passwordsBridge = {
     'vantle:passwords:breach-check':
       request<() => ({ ok: true } & PasswordBreachSummary) | Failed<BreachErrorCode | 'busy' | 'cancelled'>>(here),
     'vantle:passwords:breach-cancel': request<() => { ok: true; cancelled: boolean } | Failed>(here),
-    /** Puts a vault that cannot be read aside, and begins an empty one. */
+    /** Sets an unreadable vault aside and starts an empty one. */
     'vantle:passwords:start-over': request<() => { ok: true } | Failed<'cancelled'>>(here),
   },
   events: {
-    /** Told to all windows of the account. */
+    /** Sent to all windows of the account. */
     'vantle:passwords-changed': event<[]>('nothing'),
   },
 };

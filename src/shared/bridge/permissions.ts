@@ -24,7 +24,7 @@ export type CertificateQuestion = {
 export const permissionsBridge = {
   commands: {
     'permission-respond': request<
-      /** `notNow`: nothing is kept, and the site may ask again. */
+      /** `notNow`: nothing is saved, and the site may ask again. */
       (answer: { id: number; allow: boolean; notNow?: true }) => { ok: boolean }
     >({
       from: everyWindow,
@@ -45,7 +45,7 @@ export const permissionsBridge = {
     'site-permissions-set': request<
       (decision: { origin: string; permission: string; state: SitePermState }) => Done | Refused
     >({ from: accountWindows, perMinute: 30 }),
-    /** All sites when none is named. */
+    /** Defaults to all sites. */
     'site-permissions-reset': request<(site?: { origin?: string }) => Done | Refused>({ from: accountWindows }),
   },
   events: {
@@ -53,7 +53,7 @@ export const permissionsBridge = {
     'vantle:display-media-request': event<[asked: ScreenQuestion]>('record'),
     'vantle:display-media-dismiss': event<[asked: { id: number }]>('record'),
     'vantle:cert-request': event<[asked: CertificateQuestion]>('record'),
-    /** Hosts that could not prove who they are, and that the user lets pages reach all the same. */
+    /** Hosts whose certificate could not be verified, but which the user lets pages reach anyway. */
     'vantle:unverified-hosts': state<[hosts: string[]]>('list'),
   },
 };

@@ -3,7 +3,7 @@ import { everyWindow, type Refused, request } from './declared.ts';
 
 export type Article = {
   ok: true;
-  /** Whether the page reads like an article at all. */
+  /** Whether the page is suitable for the reader at all. */
   readerable: boolean;
   title: string;
   byline: string;
@@ -19,7 +19,7 @@ export type NoArticle = Refused & { readerable?: boolean; error?: string };
 export const readerBridge = {
   commands: {
     'reader-extract': request<(page: { webContentsId: number }) => Article | NoArticle>({ from: everyWindow }),
-    /** A picture of that article as a "data:" address: our own page gets none from other sites. */
+    /** An image of that article as a data URL, since our own page can't load images from other sites. */
     'reader-picture': request<(picture: { webContentsId: number; url: string }) => string | null>({
       from: everyWindow,
     }),

@@ -73,7 +73,7 @@ type All<Union> = (Union extends unknown ? (each: Union) => void : never) extend
   ? { [Name in keyof Every]: Every[Name] }
   : never;
 
-/** One table of all that the rooms declare of a kind. */
+/** Joins everything the rooms declare of a kind into one table. */
 export function joined<Of extends Kind>(kind: Of): All<TableOf<(typeof ROOMS)[number], Of>> {
   const all: Record<string, unknown> = {};
   for (const room of ROOMS as { [Key in Kind]?: Record<string, unknown> }[]) {

@@ -12,7 +12,7 @@ import type {
 } from '../records.ts';
 import { event, everyWindow, request, state } from './declared.ts';
 
-/** Fields of the page's store, of which `ui` merges one level deep, and news of what all windows of the identity share. */
+/** Fields of the page's store, of which `ui` is merged one level deep, and changes to what all windows of the identity share. */
 export type ToldState = Partial<DockPatch> & {
   primaryWindow?: boolean;
   privateWindow?: boolean;
@@ -29,18 +29,18 @@ export type ToldState = Partial<DockPatch> & {
     searchQueryUrl?: string;
     panel?: PanelState | null;
     fullscreen?: boolean;
-    /** Whatever else the frame shows, by the name that it has there. */
+    /** Anything else that the frame shows, under the name it has there. */
     [name: string]: unknown;
   };
   extensions?: ExtensionListState;
   sharedConfig?: Partial<ChromeConfig>;
-  /** This profile's data was deleted; what the page keeps for it goes as well. */
+  /** This profile's data was deleted, so the page must delete what it stores for it too. */
   forgetProfile?: string;
 };
 
 export const shellBridge = {
   commands: {
-    /** The window's whole state comes on "vantle:state". */
+    /** The window's complete state arrives on "vantle:state". */
     ready: request<() => null>({ from: everyWindow }),
     'set-window-view-state': request<
       (view: Omit<WindowViewState, 'activeTabId'> & { activeTabId: string | null }) => { ok: true }
@@ -48,12 +48,12 @@ export const shellBridge = {
   },
   events: {
     'vantle:state': event<[patch: ToldState]>('record'),
-    /** An action of a menu bar, where the system has one. */
+    /** An action from the menu bar, on systems that have one. */
     'menu-action': event<[action: string]>('text'),
-    /** `touched`: the page where it was pressed may have something to lose. */
+    /** `touched`: the page where the shortcut was pressed may have something to lose. */
     'vantle:run-command': event<[command: string, touched: boolean, time?: number]>('text'),
     'vantle:typed': event<[typed: TimedKey]>('record'),
-    /** All keys that were typed into the page before the user left it have been told. */
+    /** All keys typed into the page before the user left it have been sent. */
     'vantle:typed-all': event<[]>('nothing'),
     'window-fullscreen-changed': state<[on: boolean, safeTop?: number]>('boolean'),
   },

@@ -3,7 +3,7 @@ import type { CatalogSite } from '../records.ts';
 import { confirmed, event, everyWindow, type Refused, request } from './declared.ts';
 
 export type PageIcon = { src: string; sizes: string; type?: string; purpose?: string };
-/** A page's web-app manifest as the main process extracts it. */
+/** A page's web app manifest as extracted by the main process. */
 export type PageManifest = {
   name?: string;
   startUrl?: string;
@@ -17,7 +17,7 @@ export type PageManifest = {
 export const sitesBridge = {
   commands: {
     'sites-catalog': request<() => CatalogSite[]>({ from: everyWindow }),
-    /** A data URL. `site` is the page that has the icon. */
+    /** A data URL. `site` is the page that uses the icon. */
     'fetch-icon': request<(icon: { url: string; site?: string }) => string | Refused | null>({
       from: everyWindow,
       perMinute: 240,
@@ -27,7 +27,7 @@ export const sitesBridge = {
         domain: string;
         subdomains: boolean;
         types: string[];
-        /** Visited origins, since the engine cannot tell which subdomains have stored something. */
+        /** Visited origins, since the engine can't tell which subdomains have stored something. */
         origins?: string[];
       }) => { ok: true; hosts: string[] } | { ok: false; reason?: string }
     >(

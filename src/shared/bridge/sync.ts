@@ -3,11 +3,11 @@ import { accountWindows, type Refused, request, state } from './declared.ts';
 
 export type DeviceSession = {
   sessionId: string;
-  /** A word such as "linux". */
+  /** The operating system, such as "linux". */
   platform: string;
-  /** The device's name; empty while it cannot be read. */
+  /** The device's name; empty if it can't be read. */
   name: string;
-  /** When the device was seen last, by the clock of the service, in milliseconds; 0 for never. */
+  /** When the device was last seen, in milliseconds by the service's clock; 0 for never. */
   lastSeen: number;
   warmTabs: number;
   bgTasks: number;
@@ -15,8 +15,8 @@ export type DeviceSession = {
 };
 
 /**
- * Why the other devices are out of reach: nobody is signed in or sync is switched off, there is no keyring for the key, the service
- * does not answer, or this device has no key yet.
+ * Why the other devices can't be reached: nobody is signed in or sync is off, there is no keyring for the key, the service does not
+ * respond, or this device has no key yet.
  */
 export type SyncHindrance = 'off' | 'no-keyring' | 'offline' | 'unpaired';
 
@@ -29,25 +29,25 @@ export type DeviceList = {
   reason?: string;
   error?: string;
   hindrance?: SyncHindrance;
-  /** What a device that has the key shows while this one waits for it. */
+  /** The code shown by a device that has the key while this one waits for it. */
   code?: string;
 };
 
 export type DeviceTab = { id: string; app: string; url: string; title: string; favicon?: string; order: number };
-/** What has changed in a device's dock since the version `since`, or a part of that. With `more`, ask for the rest with this version. */
+/** Changes to a device's dock since the version `since`, or a part of them. If `more` is set, request the rest with this version. */
 export type DeviceSnapshot = {
   apps: { id: string; title: string; icon?: string }[];
   tabs: DeviceTab[];
-  /** Ids of tabs that were closed after the version `since`. */
+  /** Ids of tabs closed after the version `since`. */
   gone: string[];
-  /** `tabs` are all that the device has: those known before do not count. */
+  /** `tabs` are all tabs of the device, replacing those known before. */
   whole: boolean;
   version: number;
   more: boolean;
   error?: string;
 };
 
-/** Whatever happens next is asked and told in native boxes. */
+/** Everything that follows happens in native dialogs. */
 const recoveryKey = request<() => Refused | null>({ from: accountWindows });
 
 type Sent = { ok: boolean; reason?: string };
@@ -80,9 +80,7 @@ export const syncBridge = {
     'sync-destroy-key': recoveryKey,
   },
   events: {
-    /**
-     * Something has changed on the device that is named, or in the list of devices when none is. Told to windows that have asked lately.
-     */
+    /** Something has changed on the given device, or in the list of devices if null. Sent to windows that have asked recently. */
     'vantle:sessions-changed': state<[change: { sessionId: string | null }]>('record'),
   },
 };

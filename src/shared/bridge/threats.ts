@@ -2,7 +2,7 @@
 import type { ThreatCategory, ThreatVerdict } from '../threats.ts';
 import { accountWindows, event, everyWindow, request, state } from './declared.ts';
 
-/** A list that is "stale" has expired and stays in force. */
+/** A "stale" list has expired but remains in force. */
 export type ThreatReputationStatus = {
   state: 'unconfigured' | 'error' | 'current' | 'stale';
   source: 'built-in' | 'cache' | 'network';
@@ -14,10 +14,10 @@ export type ThreatReputationStatus = {
   lastSuccessAt: number | null;
   lastError: string | null;
 };
-/** Windows have the rules themselves from the filter that judges their requests. */
+/** Windows get the rules themselves from the filter that checks their requests. */
 export type ThreatPolicy = { status: ThreatReputationStatus };
 
-/** All that a report says of the page. */
+/** Everything a report reveals about the page. */
 export type ThreatReportMetadata = {
   host: string;
   category: ThreatCategory;
@@ -25,7 +25,7 @@ export type ThreatReportMetadata = {
   source: ThreatReputationStatus['source'];
   status: ThreatReputationStatus['state'];
 };
-/** A prepared report. The token lets the form send it once. */
+/** A prepared report. The form can send it once, using the token. */
 export type ThreatFeedback = { token: string; metadata: ThreatReportMetadata };
 
 type Answer = { ok: boolean; reason?: string };
@@ -33,11 +33,11 @@ type Answer = { ok: boolean; reason?: string };
 export const threatsBridge = {
   commands: {
     'threat-policy': request<() => ThreatPolicy>({ from: everyWindow }),
-    /** The window has blocked this address by itself. */
+    /** The window has blocked this address itself. */
     'threat-warning': request<
       (blocked: { url: string; webContentsId: number }) => { blocked: boolean; verdict: ThreatVerdict | null }
     >({ from: everyWindow }),
-    /** Opens the form for a mistaken warning in the account's first window. */
+    /** Opens the form for reporting a mistaken warning in the account's first window. */
     'threat-report-mistake': request<(page: { webContentsId: number }) => Answer>({
       from: accountWindows,
       refused: { ok: false, reason: 'restricted' },
@@ -49,7 +49,7 @@ export const threatsBridge = {
     'threat-report-dismiss': request<(page: { webContentsId: number }) => Answer>({ from: everyWindow }),
   },
   events: {
-    /** `opened`: the page was there before anybody could stop it, and must go. */
+    /** `opened`: the page was already open before it could be blocked, and must be closed. */
     'vantle:threat-blocked':
       event<[blocked: { webContentsId: number; url: string; verdict: ThreatVerdict; opened: boolean }]>('record'),
     'vantle:threat-policy': state<[policy: ThreatPolicy]>('record'),

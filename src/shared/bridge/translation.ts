@@ -18,7 +18,7 @@ export const translationBridge = {
     'page-translation': request<(page: OfPage & { action: 'translate' | 'restore' }) => TranslationOutcome>({
       from: everyWindow,
     }),
-    /** `host` is empty for what is no web page. */
+    /** `host` is empty if the page is not a web page. */
     'page-translation-info': request<(page: OfPage) => (PageTranslationInfo & { host: string }) | null>({
       from: everyWindow,
     }),

@@ -3,9 +3,9 @@ import { confirmed, everyWindow, request, state, unanswered } from './declared.t
 
 export const updatesBridge = {
   commands: {
-    /** Every outcome is shown in a box. */
+    /** Every outcome is shown in a dialog. */
     'check-for-updates': request<() => { ok: true }>({ from: everyWindow }),
-    // Both are asked for on the routes of the same names.
+    // Both are requested through the routes of the same names.
     'get-update-status': unanswered(everyWindow),
     'install-update': unanswered(everyWindow),
   },

@@ -4,12 +4,12 @@ import { accountWindows, event, everyWindow, type Refused, request, unanswered }
 
 type Done = { ok: true };
 
-/** What the chrome page says of the pages of a window that is to close. */
+/** What the chrome page reports about the pages of a window that is closing. */
 export type LeaveWord = 'heard' | 'asking' | 'stay' | 'leave';
 
 export const windowsBridge = {
   commands: {
-    /** Where the pointer is within the window. */
+    /** The pointer's position within the window. */
     'cursor-point': request<() => { x: number; y: number; width: number; height: number } | null>({
       from: everyWindow,
     }),
@@ -19,7 +19,7 @@ export const windowsBridge = {
     'window-maximize': request<() => null>({ from: everyWindow }),
     'toggle-fullscreen': request<() => null>({ from: everyWindow }),
     'clipboard-write': request<(text: string) => Refused | null>({ from: everyWindow, perMinute: 60 }),
-    /** Works on the focused field of the chrome page. */
+    /** Applies to the focused field of the chrome page. */
     'chrome-edit': request<
       (
         edit:
@@ -33,7 +33,7 @@ export const windowsBridge = {
     'open-new-window': request<(showing?: { tabId: string }) => Done>({ from: everyWindow }),
     'open-private-window': request<() => Done>({ from: everyWindow }),
     'recently-closed-windows-list': request<() => ClosedWindow[]>({ from: accountWindows, refused: [] }),
-    /** The newest one when none is named. */
+    /** Defaults to the most recent one. */
     'reopen-closed-window': request<
       (window?: { id?: string }) => (Done & { missingTabs: number; restoredTabId: string | null }) | Refused
     >({ from: accountWindows }),
@@ -43,7 +43,7 @@ export const windowsBridge = {
   },
   events: {
     'vantle:recently-closed-windows': event<[]>('nothing'),
-    /** The window is to be closed; the number goes back with every "leave-answer". */
+    /** The window should close; the number is returned with every "leave-answer". */
     'vantle:ask-to-leave': event<[id: number]>('number'),
   },
 };

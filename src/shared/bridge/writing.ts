@@ -3,7 +3,7 @@ import { everyWindow, request } from './declared.ts';
 
 export const writingBridge = {
   commands: {
-    /** The tab has another page from now on. */
+    /** The tab has a new page. */
     'tab-page': request<(page: { tabId: string; webContentsId: number }) => null>({ from: everyWindow }),
     'tab-closed': request<(tab: { tabId: string }) => null>({ from: everyWindow }),
   },

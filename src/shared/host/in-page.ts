@@ -10,13 +10,13 @@ import type {
   QuibHost,
 } from './types.ts';
 
-/** As much of `QuibNative` as tools need. */
+/** The part of `QuibNative` that tools need. */
 export type NativeDoor = {
   invoke(channel: string, payload?: unknown): Promise<unknown>;
   subscribe(event: string, hear: (news: unknown) => void): () => void;
 };
 
-/** `createBrowserHost(browserApi(QuibNative))` is a host over what the user has granted to the page's site. */
+/** `createBrowserHost(browserApi(QuibNative))` creates a host with what the user has granted to the page's site. */
 export function createBrowserHost(api: QuibBrowserApi): QuibHost {
   return {
     fs: api.fs,
@@ -27,7 +27,7 @@ export function createBrowserHost(api: QuibBrowserApi): QuibHost {
   };
 }
 
-/** Functions and signals cannot leave the page: an abort becomes a kill here, and the browser knows itself how to kill. */
+/** Functions and signals can't leave the page: an abort is turned into a kill here, and the browser has its own way of killing. */
 function childOf(
   api: QuibBrowserApi,
   command: string,
@@ -54,7 +54,7 @@ function childOf(
   };
 }
 
-/** The calls of a page's `QuibNative` in the shape that hosts are made of. */
+/** Converts the calls of a page's `QuibNative` to the interface that hosts are built on. */
 export function browserApi(native: NativeDoor): QuibBrowserApi {
   const ask = <Answer>(channel: string, payload?: object) => native.invoke(channel, payload) as Promise<Answer>;
   const fs: HostFs = {
@@ -84,12 +84,12 @@ export function browserApi(native: NativeDoor): QuibBrowserApi {
   return { fs, secrets, process: { spawn: (cmd, args, opts = {}) => processOf(native, { cmd, args, opts }) } };
 }
 
-/** The program has its id only after a moment. Until then all that it is told, and all that it is to be heard by, waits in order. */
+/** The program gets its id only after a moment. Until then, everything sent to it and all its subscriptions wait in order. */
 function processOf(
   native: NativeDoor,
   { opts, ...what }: { cmd: string; args: readonly string[]; opts: { env?: object | undefined } },
 ): QuibBrowserProcess {
-  // A message leaves out what is undefined, which is what takes a variable away.
+  // Messages drop undefined values, which are what removes a variable.
   const env = opts.env && Object.fromEntries(Object.entries(opts.env).map(([name, value]) => [name, value ?? null]));
   const started = native.invoke('process.spawn', { ...what, opts: { ...opts, ...(env && { env }) } }) as Promise<{
     id: string;
@@ -100,7 +100,7 @@ function processOf(
     pid = it.pid;
     return it.id;
   });
-  // `onError` tells of a start that was refused.
+  // `onError` reports a refused start.
   const then = (act: (id: string) => unknown) => void ready.then(act).catch(() => {});
   const exit = Promise.withResolvers<{ code: number | null }>();
   const failure = Promise.withResolvers<Error>();
@@ -137,7 +137,7 @@ function processOf(
 
 const bytesOf = (text: string): Uint8Array => Uint8Array.from(text, (letter) => letter.charCodeAt(0));
 
-/** In parts, since no call takes so many arguments as a large file has bytes. */
+/** Converted in chunks, since no call accepts as many arguments as a large file has bytes. */
 function textOf(bytes: Uint8Array): string {
   const parts: string[] = [];
   for (let at = 0; at < bytes.length; at += 8192) parts.push(String.fromCharCode(...bytes.subarray(at, at + 8192)));

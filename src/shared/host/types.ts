@@ -9,15 +9,15 @@ export type QuibHost = {
   process: HostProcess;
   os: HostOs;
   env: HostEnv;
-  /** Missing where nothing keeps secrets. */
+  /** Missing if there is no place to store secrets. */
   secrets?: HostSecrets;
 };
 
-/** Paths are absolute. What fails does so with the system's error for the path ("ENOENT"). */
+/** Paths are absolute. Failures reject with the system's error for the path ("ENOENT"). */
 export type HostFs = {
   readFile(path: string): Promise<string>;
   readFileBytes(path: string): Promise<Uint8Array>;
-  /** `end` is included. Missing where a part cannot be had without the whole. */
+  /** `end` is inclusive. Missing if files can only be read as a whole. */
   readFileRange?(path: string, start: number, end: number): Promise<Uint8Array>;
   writeFile(path: string, content: string): Promise<void>;
   writeFileBytes(path: string, bytes: Uint8Array): Promise<void>;
@@ -34,43 +34,43 @@ export type HostFs = {
 
 type SharedSpawnOptions = {
   cwd?: string | undefined;
-  /** Laid over the host's environment; a name without a value is taken away. With `replaceEnv` it is all there is. */
+  /** Merged into the host's environment; a name without a value is removed. With `replaceEnv`, this is the whole environment. */
   env?: Readonly<Record<string, string | undefined>> | undefined;
   replaceEnv?: boolean | undefined;
-  /** The program leads a process group of its own. */
+  /** Runs the program in its own process group. */
   detached?: boolean | undefined;
-  /** A kill also reaches all that the program has started. */
+  /** Killing the program also kills everything it has started. */
   treeKill?: boolean | undefined;
 };
 
 export type HostSpawnOptions = SharedSpawnOptions & {
-  /** A command line that delivers the signal in our place; null: we do after all. */
+  /** A command line that sends the signal instead of us; null: we send it after all. */
   killCmd?: ((pid: number, signal: string) => string[] | null) | undefined;
-  /** The program is killed when this is aborted. */
+  /** Aborting it kills the program. */
   signal?: AbortSignal | undefined;
 };
 
 export type Exit = (code: number | null, signal: string | null) => void;
 
 export type HostChild = {
-  /** Null when no process came into being. */
+  /** Null if no process was created. */
   readonly pid: number | null;
   readonly stdin: { write(text: string): void; end(): void } | null;
   onStdout(listener: (chunk: string) => void): void;
   onStderr(listener: (chunk: string) => void): void;
-  /** The program has ended, and all its output has been told. */
+  /** The program has exited, and all its output has been delivered. */
   onExit(listener: Exit): void;
-  /** The program has ended; output may still come. */
+  /** The program has exited; more output may follow. */
   onProcessExit(listener: Exit): void;
   /** The program could not be started. */
   onError(listener: (error: Error) => void): void;
-  /** Lets `onExit` come although something that it left running still holds its output open. */
+  /** Lets `onExit` fire even if a leftover child process still holds the output open. */
   closeStdio(): void;
   kill(signal?: string): void;
 };
 
 export type HostProcess = { spawn(command: string, args: readonly string[], options?: HostSpawnOptions): HostChild };
-/** `platform` is the system's own name of itself: "linux", "darwin", "win32". */
+/** `platform` is the system's own identifier: "linux", "darwin", "win32". */
 export type HostOs = { homedir(): string; tmpdir(): string; platform(): string };
 export type HostEnv = { get(name: string): string | undefined; set(name: string, value: string): void };
 export type HostSecrets = {
@@ -80,7 +80,7 @@ export type HostSecrets = {
   list(): Promise<string[]>;
 };
 
-/** What a page of a web app may do with this machine, as far as tools need it. */
+/** What a web app's page may do with this machine, as far as tools need it. */
 export type QuibBrowserApi = {
   fs: HostFs;
   process: { spawn(command: string, args: readonly string[], options?: QuibBrowserSpawnOptions): QuibBrowserProcess };
@@ -89,7 +89,7 @@ export type QuibBrowserApi = {
 };
 
 export type QuibBrowserSpawnOptions = SharedSpawnOptions & {
-  /** The project that the program works for. Where it has been set up, the program runs under the project's own account. */
+  /** The project that the program works on. If it has been set up, the program runs under the project's own account. */
   sandbox?: { projectId: string; mode: 'edit' | 'yolo' | 'claude-plan'; projectDir?: string } | undefined;
 };
 

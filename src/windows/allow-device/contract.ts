@@ -2,9 +2,9 @@
 export type AllowDevice = {
   name: 'allow-device';
   given: {
-    /** The new device's name, as that device gives it. */
+    /** The new device's name for itself. */
     label: string;
-    /** The new device shows the same code. */
+    /** Also shown on the new device. */
     code: string;
   };
   says: Record<string, never>;

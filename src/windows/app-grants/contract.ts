@@ -1,9 +1,9 @@
 import type { GrantRow } from '../../shared/grants.ts';
 
-/** Which web apps may use this machine, and the way to take it back. */
+/** The web apps that may use this machine, with a way to revoke access. */
 export type AppGrants = {
   name: 'app-grants';
-  /** `atCodeHost`: the user's account at the code host is connected. */
+  /** `atCodeHost`: whether the user's account at the code host is connected. */
   given: { apps: GrantedApp[]; atCodeHost: boolean };
   says: { revoke: [origin: string]; 'remove-project': [id: string]; 'show-audit': []; 'leave-code-host': [] };
   hears: { apps: [GrantedApp[]]; 'at-code-host': [boolean] };
@@ -12,6 +12,6 @@ export type AppGrants = {
 export type GrantedApp = {
   origin: string;
   grants: GrantRow[];
-  /** Projects whose programs run under an account of their own. These accounts stay when the app's rights are taken back. */
+  /** Projects whose programs run under their own accounts, which remain when the app's access is revoked. */
   projects: { id: string; folder: string; account: string }[];
 };

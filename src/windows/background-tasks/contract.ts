@@ -11,7 +11,7 @@ export type ShownTask = {
   id: string;
   kind: string;
   label: string;
-  /** The web app that the task works for; may be empty. */
+  /** The web app that the task belongs to; may be empty. */
   origin: string;
   status: 'starting' | 'running' | 'exited' | 'error';
   /** Milliseconds since the epoch. */

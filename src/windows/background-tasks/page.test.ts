@@ -17,7 +17,7 @@ const task = (id: string, origin: string, age: number, more: Partial<ShownTask> 
   ...more,
 });
 
-test('tasks stand under their apps, keep their buttons from one look to the next, and can be stopped', () => {
+test('tasks are listed under their apps, keep their buttons across updates, and can be stopped', () => {
   document.body.innerHTML = markup;
   const said: unknown[][] = [];
   let hear = (_tasks: ShownTask[]) => {};

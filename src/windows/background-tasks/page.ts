@@ -19,7 +19,7 @@ const backgroundTasks: WindowScript<BackgroundTasks> = ({ say, on, close }) => {
   on('tasks', (tasks) => {
     const groups = [...Map.groupBy(tasks, ({ origin }) => origin || '(unknown)')];
     const next = JSON.stringify(groups.map(([origin, own]) => [origin, ...own.map(({ id }) => id)]));
-    // The same rows stay: a button that is replaced while it is pressed hears no click, and loses the focus.
+    // Keeps existing rows: a button that is replaced while it is pressed gets no click and loses the focus.
     if (next !== order) {
       const focused = [...rows].find(([, { button }]) => button === document.activeElement)?.[0];
       rows = new Map(tasks.map(({ id }) => [id, makeRow(() => stop(id))]));

@@ -13,13 +13,13 @@ export type ChooseFile = {
     take: [typed: string, extension: string, replace: boolean];
   };
   hears: {
-    /** `select`: the entry to begin with. */
+    /** `select`: the entry to select initially. */
     folder: [folder: Folder, select: string];
     problem: [text: string];
-    /** There is a file of that name: replace it? */
+    /** A file with this name exists: replace it? */
     exists: [typed: string, name: string];
   };
-  /** The path that was chosen. */
+  /** The chosen path. */
   answer: string;
 };
 

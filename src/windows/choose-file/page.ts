@@ -86,7 +86,7 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
     problem.textContent = '';
     if (mode !== 'save') name.value = '';
     const parts = folder.path.split('/').filter(Boolean);
-    if (mode === 'folder') name.placeholder = parts.at(-1) ?? '/'; // the open folder, chosen when nothing else is
+    if (mode === 'folder') name.placeholder = parts.at(-1) ?? '/'; // the open folder, which is chosen by default
     const crumbs = [make('button', { type: 'button', onclick: () => say('show', '/') }, '/')];
     for (const [index, part] of parts.entries())
       crumbs.push(
@@ -152,7 +152,7 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
     get('keep').focus();
   });
   on('folder', (next, select) => {
-    if (mode === 'save' && name.value.includes('/')) name.value = proposed; // a path was typed, not a name
+    if (mode === 'save' && name.value.includes('/')) name.value = proposed; // the user typed a path, not a name
     enter(next, select);
   });
   on('problem', (text) => {

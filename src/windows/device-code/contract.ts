@@ -3,7 +3,7 @@ export type DeviceCode = {
   name: 'device-code';
   given: {
     code: string;
-    /** The address where people enter the code, as they read it. */
+    /** The address where the user enters the code, in readable form. */
     place: string;
   };
   says: { open: [] };

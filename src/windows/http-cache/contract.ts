@@ -4,7 +4,7 @@ export type HttpCache = {
   given: { megabytes: number };
   says: { save: [typed: string] };
   hears: {
-    /** The size that was read from the typed text, and holds from now on. */
+    /** The size parsed from the typed text, which now applies. */
     saved: [megabytes: number];
     failed: [why: string];
   };

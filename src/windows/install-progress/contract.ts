@@ -1,6 +1,6 @@
 import type { ToolProgress } from '../../shared/bridge/tools.ts';
 
-/** Tools that an app needs are on their way. */
+/** Shown while tools that an app needs are being downloaded. */
 export type InstallProgress = {
   name: 'install-progress';
   given: { tools: string[] };

@@ -2,11 +2,11 @@ export type PasskeyPin = {
   name: 'passkey-pin';
   given: { mode: PinMode; line: string; least: number };
   says: {
-    /** The PIN so far and the new one, as entered. When the change fails, the window stays open and hears the problem. */
+    /** The current PIN and the new one, as entered. If the change fails, the window stays open and shows the problem. */
     change: [current: string, next: string];
   };
   hears: { problem: [text: string] };
-  /** The PIN that was entered or set. */
+  /** The PIN as entered or newly set. */
   answer: string;
 };
 export type PinMode = 'create' | 'enter' | 'change';

@@ -1,16 +1,16 @@
 import type { GrantRow } from '../../shared/grants.ts';
 
-/** An app of the user asks for this machine. */
+/** One of the user's apps requests access to this machine. */
 export type PermissionPrompt = {
   name: 'permission-prompt';
   given: {
     /** Host and port. */
     host: string;
     grants: GrantRow[];
-    /** Typed by hand before "Allow" works; empty when a press is enough. */
+    /** Must be typed before "Allow" works; empty if a click is enough. */
     word: string;
   };
-  /** How high the window must be to show everything. */
+  /** The height that the window needs to show everything. */
   says: { height: [pixels: number] };
   hears: Record<string, never>;
   answer: boolean;

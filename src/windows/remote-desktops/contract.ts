@@ -4,7 +4,7 @@ export type RemoteDesktops = {
   given: {
     hostEnabled: boolean;
     deviceLabel: string;
-    /** Apps of other devices that are connected right now. */
+    /** Apps on other devices that are currently connected. */
     activeHosts: string[];
   };
   says: { 'allow-host': [allowed: boolean]; 'name-device': [label: string] };

@@ -3,13 +3,13 @@ export type Terminal = {
   name: 'terminal';
   given: null;
   says: {
-    /** The window's page can show output from now on. Said again when the page was loaded anew. */
+    /** The window's page is ready to show output. Sent again after a reload. */
     ready: [size: TerminalSize];
     resize: [size: TerminalSize];
     input: [text: string];
-    /** Reports of the mouse in the form that older programs expect: a character for each byte. */
+    /** Mouse reports in the format that older programs expect: one character per byte. */
     bytes: [text: string];
-    /** So many characters of the output are on the screen. */
+    /** How many more characters of output are now on the screen. */
     shown: [characters: number];
     open: [url: string];
   };

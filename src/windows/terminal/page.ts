@@ -7,7 +7,9 @@ import type { Terminal } from './contract.ts';
 import '@xterm/xterm/css/xterm.css';
 import './page.css';
 
-/** After so many characters the window says that they are shown: seldom enough to cost nothing, soon enough for a program that waits. */
+/**
+ * After this many characters, the window confirms that they are shown: rarely enough to cost nothing, soon enough for a program that waits.
+ */
 const SHOWN_CHARACTERS = 50_000;
 
 const terminal: WindowScript<Terminal> = ({ say, on, close }) => {
@@ -20,7 +22,7 @@ const terminal: WindowScript<Terminal> = ({ say, on, close }) => {
   };
   const noHint = () => place.removeAttribute('title');
   const screen = new Screen({
-    allowProposedApi: true, // for the width of newer characters
+    allowProposedApi: true, // for the correct width of newer characters
     fontFamily: 'ui-monospace, "DejaVu Sans Mono", "Liberation Mono", monospace',
     fontSize: 13,
     scrollback: 10_000,
@@ -49,7 +51,7 @@ const terminal: WindowScript<Terminal> = ({ say, on, close }) => {
   on('exit', (code) => {
     screen.options.disableStdin = true;
     const how = code === 0 ? '' : ` with code ${code}`;
-    // Takes back what the program has left switched on: colours, reports of the mouse, the second screen.
+    // Resets what the program has left on: colors, mouse reports, the alternate screen.
     const isElsewhere = screen.buffer.active.type === 'alternate';
     screen.write(`\x1b[0m\x1b[?1000;1002;1003l\x1b[?25l${isElsewhere ? '\x1b[?1049l' : ''}`);
     screen.write(`\r\n\x1b[2mThe program has ended${how}. Press Enter to close this window.\x1b[0m`);
@@ -59,14 +61,14 @@ const terminal: WindowScript<Terminal> = ({ say, on, close }) => {
   screen.onBinary((text) => say('bytes', text));
   screen.onResize(() => say('resize', size()));
   new ResizeObserver(() => fit.fit()).observe(place);
-  place.addEventListener('contextmenu', (event) => event.stopPropagation()); // the engine's own: copy and paste
+  place.addEventListener('contextmenu', (event) => event.stopPropagation()); // keeps the engine's own menu, with copy and paste
   addEventListener('focus', () => screen.focus());
   screen.focus();
   say('ready', size());
 };
 export default terminal;
 
-/** Ctrl+C and Ctrl+V are the program's, so copy and paste take Shift as well. The engine would open its inspector. */
+/** Ctrl+C and Ctrl+V belong to the program, so copy and paste need Shift as well. The engine would open its inspector. */
 function isForProgram(event: KeyboardEvent): boolean {
   const { ctrlKey, shiftKey, altKey, key, code, type } = event;
   if (!ctrlKey || !shiftKey || altKey) return true;

@@ -4,7 +4,7 @@ import { letterKey, type TimedKey } from '../../../shared/page-key.ts';
 import { navRef } from '../../state/refs.ts';
 import { AskedField } from './asked-field.ts';
 
-test('keys that cross on their way stand where they were pressed, and those pressed after the field was left are for the page', async () => {
+test('delayed keys are inserted in the order they were pressed, and those after Escape go to the page', async () => {
   const field = document.body.appendChild(document.createElement('input'));
   const takeBack = vi.fn((_key: TimedKey) => true);
   navRef.current = { takeBack } as unknown as typeof navRef.current;

@@ -14,50 +14,50 @@ import { passToPage } from './page-to-come.ts';
 import { fieldWasLeft } from './typed-ahead.ts';
 
 export type FieldOptions = {
-  /** Draws another text in the field. */
+  /** Replaces the text in the field. */
   change(text: string): void;
-  /** Enter brings a page, and what is pressed after it is for that. */
+  /** Enter opens a page, and later keys are meant for that page. */
   leadsOn?: boolean;
-  /** Whether the field hides this element. What such an element hears is for the field. */
+  /** Whether the field hides this element. Keys that reach a hidden element are for the field. */
   hides?(element: Element): boolean;
 };
-/** `leaves`: it ends the use of the field, and what is pressed after it is done though the field has gone. */
+/** `leaves`: the key ends the use of the field. Later keys are handled even though the field is gone. */
 type Held = { time: number; leaves: boolean; act(): void };
 
 export class AskedField {
   readonly #field: HTMLInputElement;
   readonly #options: FieldOptions;
-  /** When each letter was pressed. These are as many as the letters, or the text is of another kind: older, or changed in its midst. */
+  /** When each letter was pressed. If the counts differ, the text is older or was edited in the middle. */
   #times: number[] = [];
-  /** What was done with the field. An Escape or Enter that comes by the way of the page may be older than the last of it. */
+  /** Keys that the field has handled. An Escape or Enter that arrives through the page may be older than the last of them. */
   #done: TimedKey[] = [];
   /**
-   * Keys that wait until the page that was left has sent all its letters; null from then on. Letters find their place by the time of their
-   * press. Keys that do something with the text wait here, and so does all that was pressed after them.
+   * Keys waiting for the previous page to send all its letters; null from then on. Letters are inserted by press time. Keys that act on the
+   * text wait here, and so does everything pressed after them.
    */
   #held: Held[] | null = [];
   #letters: Promise<void> | null = null;
-  /** Settles when a paste or the like is done, which only the engine can do. Whatever was pressed later waits for that. */
+  /** Settles when a paste or similar edit is done, which only the engine can do. Later keys wait for it. */
   #editing: Promise<void> | null = null;
   #isOpen = true;
   #escaped = 0;
-  /** When Escape has closed the field. On a busy machine it is still here for a while, and what was pressed later is for the page. */
+  /** When Escape closed the field. On a busy machine, the field stays for a while, and later keys are meant for the page. */
   #closed = Number.POSITIVE_INFINITY;
 
-  /** `early` answers what was typed before the field was there. */
+  /** `early` returns what was typed before the field existed. */
   constructor(field: HTMLInputElement, options: FieldOptions, early: () => TimedKey[]) {
     this.#field = field;
     this.#options = options;
     field.addEventListener('input', this.#note);
     addEventListener('keydown', this.#hear, true);
-    // not within this render
+    // not during this render
     queueMicrotask(() => {
       for (const typed of early()) this.take(typed);
       this.#awaitLetters();
     });
   }
 
-  /** The field is asked for once more. */
+  /** The field was requested again. */
   again(): void {
     this.#closed = Number.POSITIVE_INFINITY;
     this.#held ??= [];
@@ -71,7 +71,7 @@ export class AskedField {
     fieldWasLeft(this.#escaped);
   }
 
-  /** A key that was pressed for the field and heard elsewhere. */
+  /** Takes a key meant for the field but received elsewhere. */
   take(typed: TimedKey): void {
     const { key, time } = typed;
     if (time > this.#closed) return passToPage([typed]);
@@ -104,7 +104,7 @@ export class AskedField {
       return;
     }
     event.preventDefault();
-    event.stopPropagation(); // or the field would act on it at once
+    event.stopPropagation(); // or the field would handle it right away
   };
 
   // Keys that wait
@@ -120,7 +120,7 @@ export class AskedField {
     const held = this.#held ?? [];
     this.#held = null;
     for (const { leaves, act } of held.sort((one, other) => one.time - other.time)) {
-      if (leaves) flushSync(() => {}); // Enter has closed this field, and the next one must not begin with its text
+      if (leaves) flushSync(() => {}); // Enter has closed this field, and the next one must not start with its text
       if (this.#isOpen || leaves) act();
     }
   }
@@ -132,9 +132,9 @@ export class AskedField {
   #isBehind = (time: number): boolean => this.#held?.some((held) => held.time < time) === true;
   #mustWait = (key: PageKey | null, time: number): boolean =>
     this.#held !== null && (!key || !isLetter(key) || this.#isBehind(time));
-  /** Whether a key that waits leads away from this field, so that what was pressed later is for the next place. */
+  /** Whether a waiting key leaves this field, so that later keys are meant for the next place. */
   #isLeftBefore = (time: number): boolean => this.#held?.some((held) => held.leaves && held.time < time) === true;
-  /** What is pressed after Enter waits with it, a command such as Ctrl+T too. */
+  /** Keys pressed after Enter wait with it, including commands such as Ctrl+T. */
   #isForNextPlace = (event: KeyboardEvent, time: number): boolean =>
     this.#isLeftBefore(time) ||
     (this.#isBehind(time) && event.key !== 'Escape' && (keyToCommand(event) ?? habitualCommand(event, isMac)) !== null);
@@ -152,14 +152,14 @@ export class AskedField {
 
   #leaves = ({ key }: PageKey): boolean => key === 'Escape' || (key === 'Enter' && this.#options.leadsOn === true);
 
-  /** Enter with Alt or Ctrl opens the address elsewhere, so the field hears the event as it was. */
+  /** Enter with Alt or Ctrl opens the address elsewhere, so the field gets the original event. */
   #enter(event: KeyboardEvent, typed: TimedKey): void {
     const act = () => this.#press(typed, event);
     if (this.#held) this.#hold({ time: typed.time, leaves: this.#leaves(typed.key), act: () => this.#inTurn(act) });
     else this.#inTurn(act);
   }
 
-  /** Escape waits for no letters. Of the keys that do, those pressed after it are for the page again. */
+  /** Escape doesn't wait for letters. Waiting keys that were pressed after it are for the page again. */
   #escape(typed: TimedKey): void {
     const later = (this.#held ?? []).filter(({ time }) => time > typed.time);
     this.#held = null;
@@ -181,7 +181,7 @@ export class AskedField {
     passToPage(later);
   }
 
-  /** Takes back what was done with the field after the key that leaves it. That is for the page. */
+  /** Undoes and returns what was typed in the field after the key that leaves it. It is meant for the page. */
   #takeOutAfter(time: number): TimedKey[] {
     const { text, times } = this.#text;
     const end = times?.findIndex((other) => other > time) ?? -1;
@@ -191,7 +191,7 @@ export class AskedField {
 
   async #edit(action: NonNullable<ReturnType<typeof editOf>>, time: number): Promise<void> {
     const field = this.#field;
-    // As long as the page still has the keyboard, the engine would paste into the page.
+    // While the page still has focus, the engine would paste into the page.
     while (this.#isOpen && !(document.hasFocus() && document.activeElement === field))
       await new Promise((resolve) => requestAnimationFrame(resolve));
     if (!this.#isOpen) return;
@@ -201,7 +201,7 @@ export class AskedField {
     if (place >= 0) field.setSelectionRange(place, place);
     await host.desktop?.ask('chrome-edit', { action });
     if (times && action === 'paste') {
-      // Letters that were pressed after the paste may still come, and belong behind what was pasted.
+      // Letters pressed after the paste may still arrive, and belong after the pasted text.
       const pasted = Array(Math.max(0, field.value.length - text.length)).fill(time);
       this.#times = times.toSpliced(place < 0 ? times.length : place, 0, ...pasted);
     }
@@ -210,14 +210,14 @@ export class AskedField {
 
   // The text
 
-  /** What the next key finds. A text that is selected as a whole gives way to it. */
+  /** What the next key finds. Fully selected text counts as empty, since the key replaces it. */
   get #text(): { text: string; times: number[] | null } {
     const { value, selectionStart, selectionEnd } = this.#field;
     if (selectionStart === 0 && selectionEnd === value.length) return { text: '', times: [] };
     return { text: value, times: this.#times.length === value.length ? this.#times : null };
   }
 
-  /** Puts a letter where it was pressed, or takes out the one before. */
+  /** Inserts a letter where it was typed, or deletes the one before. */
   #change(time: number, erased: number, letter = ''): void {
     const { text, times } = this.#text;
     const later = times?.findIndex((other) => other > time) ?? -1;
@@ -227,26 +227,26 @@ export class AskedField {
     this.#write(text.slice(0, start) + letter + text.slice(end), times?.toSpliced(start, end - start, ...added) ?? []);
   }
 
-  /** At once, since the next key changes what the field then shows. */
+  /** Synchronous, since the next key depends on what the field shows. */
   #write(text: string, times: number[]): void {
     this.#times = times;
     flushSync(() => this.#options.change(text));
   }
 
-  /** The field has a letter by itself, or another change. */
+  /** The field itself received a letter, or changed otherwise. */
   readonly #note = (event: Event): void => {
     const { data, inputType, timeStamp } = event as InputEvent;
     const { value, selectionEnd } = this.#field;
     const isAtEnd = inputType === 'insertText' && data?.length === 1 && selectionEnd === value.length;
-    const before = this.#times.slice(0, value.length - 1); // none when the letter has taken the place of a whole text
-    // A busy frame draws the letter some time after its press, and the next one may have been pressed in the page meanwhile.
+    const before = this.#times.slice(0, value.length - 1); // empty if the letter replaced the whole text
+    // A busy frame draws a letter some time after its press, and the next one may have been typed in the page by then.
     const press = this.#done.at(-1);
     const time = press?.key.text === data ? press.time : sharedTime(timeStamp);
     this.#times = isAtEnd && before.length === value.length - 1 ? [...before, time] : [];
   };
 }
 
-/** Presses a key anew where no field hears it, so that it does what it does without the field. It keeps its place among others. */
+/** Replays a key where no field receives it, so that it works as if there were no field. It keeps its place among other keys. */
 function pressAgain(key: KeyboardEvent, time: number): void {
   const event = new KeyboardEvent('keydown', key);
   Object.defineProperty(event, 'timeStamp', { value: time - sharedTime(0) });

@@ -8,7 +8,7 @@
 import { sharedTime } from '../../../shared/press-time.ts';
 import { focusPage } from '../../ui/focus-page.ts';
 
-/** How long the engine gets to move the keyboard. Asking again sooner would only start the steps anew. */
+/** How long the engine gets to move focus. Asking again sooner would only restart the move. */
 const MOVE_MS = 300;
 
 let isHere = true;
@@ -29,12 +29,12 @@ addEventListener(
 );
 
 const RETAKES = 5;
-/** Ends the hold of the field that `holdKeyboard` keeps the keyboard for. */
+/** Releases the field that `holdKeyboard` keeps focused. */
 let letGo = () => {};
 
 /**
- * Keeps the keyboard in a field of the frame that was just asked for. A page that has come at the same moment takes the keyboard late,
- * and then each side believes that the other has it. Returns the function that ends the hold.
+ * Keeps focus in a frame field that was just opened. A page that loads at the same moment takes focus late, and then each side believes
+ * that the other has it. Returns a function that ends the hold.
  */
 export function holdKeyboard(field: HTMLElement): () => void {
   letGo();
@@ -46,9 +46,9 @@ export function holdKeyboard(field: HTMLElement): () => void {
     const isOthers = focused !== field && focused !== document.body && focused?.localName !== 'controlledframe';
     if (isOthers || ++looks > RETAKES) return clearInterval(timer);
     if (focused === field && isHere) return void (isAstray = false);
-    // The user may have pressed in the page, and the news of that be on its way.
+    // The user may have clicked in the page, and the event may still be on its way.
     if (!isAstray) return void (isAstray = true);
-    if (focused instanceof HTMLElement) focused.blur(); // otherwise the engine sees no change and does not move the keyboard
+    if (focused instanceof HTMLElement) focused.blur(); // otherwise, the engine sees no change and doesn't move focus
     field.focus();
   }, MOVE_MS);
   const end = () => clearInterval(timer);
@@ -57,13 +57,13 @@ export function holdKeyboard(field: HTMLElement): () => void {
   return end;
 }
 
-/** Ends the hold when somebody has pressed in a page, since the frame's own document hears nothing of such a press. */
+/** Ends the hold after a click in a page, since the frame's own document doesn't receive such clicks. */
 export const letFieldGo = (): void => letGo();
 
-/** Longer than it takes until a tab is there that was asked for by a press. */
+/** Longer than it takes for a requested tab to appear after the click. */
 const PRESS_MS = 500;
 let pressed = -PRESS_MS;
-/** When the hand did it. A busy window hears of that late. */
+/** When the press happened. A busy window gets the event late. */
 let pressedAt = 0;
 
 const isOnButton = (target: EventTarget | null): target is Element =>
@@ -71,24 +71,22 @@ const isOnButton = (target: EventTarget | null): target is Element =>
   target.closest('.sb, .topbar') !== null &&
   !target.closest('input, textarea, [contenteditable]');
 
-/** Remembers the press of a button in the frame. */
+/** Records a press on a button in the frame. */
 export function notePress({ target, timeStamp }: PointerEvent): void {
   if (!isOnButton(target)) return;
   pressed = performance.now();
   pressedAt = timeStamp;
 }
 
-/** Whoever presses a button in the frame with the mouse goes on typing in the page. */
+/** After clicking a button in the frame, the user continues typing in the page. */
 export function leaveKeyboard(event: MouseEvent): void {
   if (isOnButton(event.target) && !event.target.closest('[draggable=true]')) event.preventDefault();
 }
 
-/** When the user asked for the part of the frame that is just opening, in milliseconds since the epoch. */
+/** When the user requested the part of the frame that is now opening, in milliseconds since the epoch. */
 export const pressedSince = (): number => sharedTime(isPressedFor() ? pressedAt : performance.now());
 
-/**
- * Whether the user has just pressed in the sidebar or the top bar, so that a tab which comes to the front now is the one they meant.
- */
+/** Whether the user just clicked in the sidebar or the top bar, so that a tab that becomes active now is the one they meant. */
 export const isPressedFor = (): boolean => performance.now() - pressed < PRESS_MS;
 
 /** Who goes to another tab means its page with what they type next, whichever field, button or panel of the frame they come from. */
@@ -105,15 +103,15 @@ export function leaveButtons(): void {
   focusPage();
 }
 
-/** Whether the element has the keyboard, as far as the engine has told. */
+/** Whether the element has focus, as far as the engine has reported. */
 export const hasKeyboard = (element: HTMLElement): boolean => document.activeElement === element && !isHere;
 
-/** `isAstray`: a key has just shown that the element does not have what it seems to have. */
+/** `isAstray`: a key has just shown that the element doesn't have the focus it seems to have. */
 export function giveKeyboard(element: HTMLElement, { isAstray = false } = {}): void {
   if (document.activeElement === element) {
-    if (!isAstray && !isHere) return lookAgain(element, MOVE_MS); // it may be here all the same, and tells nobody
+    if (!isAstray && !isHere) return lookAgain(element, MOVE_MS); // focus may still be here, without any event
     if (performance.now() - moved < MOVE_MS) return;
-    element.blur(); // otherwise the engine sees no change and does not move the keyboard
+    element.blur(); // otherwise, the engine sees no change and doesn't move focus
   }
   moved = performance.now();
   element.focus();
@@ -121,10 +119,10 @@ export function giveKeyboard(element: HTMLElement, { isAstray = false } = {}): v
 }
 
 let looking: ReturnType<typeof setTimeout> | undefined;
-/** A busy machine moves the keyboard late, so each look comes later than the one before. */
+/** A busy machine moves focus late, so each check waits longer than the one before. */
 const LAST_LOOK_MS = MOVE_MS * 2 ** 4;
 
-/** Who reads has typed nothing yet that would show that the page does not have the keyboard, and would look for its caret in vain. */
+/** A user who is reading presses no key that would reveal lost focus, but would miss the caret. */
 function lookAgain(element: HTMLElement, ms: number): void {
   clearTimeout(looking);
   looking = setTimeout(() => {

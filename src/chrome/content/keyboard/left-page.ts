@@ -3,13 +3,13 @@
  * and takes longer to get here than what the frame hears itself: on a slow machine, "Enter" arrived before the address.
  */
 
-/** A page that hangs never says that it has told all, so it is waited for no longer than this. */
+/** A hung page never reports that it has sent everything, so wait no longer than this. */
 const SILENCE_MS = 3000;
 
 type Leaving = { toldAll: Promise<void>; end(): void; timer: ReturnType<typeof setTimeout> };
 let leaving: Leaving | null = null;
 
-/** Settles when the page that was left has sent on all that was typed there. Null when nothing is missing. */
+/** Settles when the previous page has forwarded everything typed there. Null if nothing is missing. */
 export const lettersToCome = (): Promise<void> | null => leaving?.toldAll ?? null;
 
 export function pageIsLeft(): void {

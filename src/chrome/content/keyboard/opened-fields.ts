@@ -8,9 +8,9 @@ export const ADDRESS = 'focus-omni';
 
 const fields = new Map<string, AskedField>();
 
-/** A field that was asked for and is not drawn yet, and what was typed for it. */
+/** A field that was requested but isn't drawn yet, and what was typed for it. */
 let coming: { command: string; until: number; typed: TimedKey[] } | null = null;
-/** Longer than a field takes to be drawn. */
+/** Longer than it takes to draw a field. */
 const DRAWN_MS = 3000;
 
 /** Notes that the command is about to draw its field. */
@@ -18,14 +18,14 @@ export function awaitField(command: string): void {
   coming = fields.has(command) ? null : { command, until: performance.now() + DRAWN_MS, typed: [] };
 }
 
-/** Hands a key to the field that the command has opened or is just opening. False when there is none. */
+/** Passes a key to the field that the command opened or is opening. False if there is none. */
 export function takeForField(command: string, key: TimedKey): boolean {
   const field = fields.get(command);
   field?.take(key);
   return field !== undefined || keepForComing(command, key);
 }
 
-/** Keeps a key that the frame itself has heard before the field was drawn. */
+/** Keeps a key that the frame itself received before the field was drawn. */
 export function keepForField(command: string, event: KeyboardEvent): boolean {
   const key = event.target === document.body ? passedOn(event) : null;
   return key !== null && keepForComing(command, { key, time: sharedTime(event.timeStamp) });
@@ -37,7 +37,7 @@ function keepForComing(command: string, key: TimedKey): boolean {
   return true;
 }
 
-/** Lets a field have what is typed after its command. Call `end` when the field goes. */
+/** Gives a field what is typed after its command. Call `end` when the field goes away. */
 export function openField(
   command: string,
   field: HTMLInputElement,

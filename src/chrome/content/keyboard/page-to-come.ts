@@ -9,13 +9,13 @@ import type { GuestView } from '../guest-view.ts';
 import { DRAWN } from '../../../shared/page-scripts.ts';
 import { giveKeyboard, pressedSince } from './focus.ts';
 
-/** For so long the visited page may take the keyboard back by itself; later it is the user who goes there. */
+/** How long the visited page may take focus back on its own. After that, it was the user. */
 const CONTESTED_MS = 1200;
 const LOOK_MS = 60;
 
 /**
- * Waits until a field of the page has the caret. Some pages have no field: after a moment they get the keyboard all the same. Before the
- * page's own scripts have run, an Enter would send its form to nowhere.
+ * Waits until a field in the page has the caret. Pages without a field get focus after a moment anyway. Before the page's own scripts have
+ * run, Enter would submit its form to nowhere.
  */
 const CARET = `new Promise((resolve) => {
   const start = performance.now();
@@ -31,8 +31,8 @@ const CARET = `new Promise((resolve) => {
 })`;
 
 /**
- * Waits until the page has the keyboard. Of several keys that are sent while it is on its way, the first would come back here and the last
- * be in the page before them.
+ * Waits until the page has focus. Of several keys sent while focus is moving, the first would come back here and the last would reach the
+ * page before it.
  */
 const HAS_KEYBOARD = `new Promise((resolve) => {
   if (document.hasFocus()) return resolve();
@@ -40,36 +40,36 @@ const HAS_KEYBOARD = `new Promise((resolve) => {
   setTimeout(resolve, 2000);
 })`;
 
-/** Resolves when a page can take what was typed for it, or when it has gone on to another document. */
+/** Resolves when a page can take what was typed for it, or has moved on to another document. */
 export const takesWords = (view: GuestView): Promise<unknown> =>
   view.run(`${CARET}.then(() => ${DRAWN})`).catch(() => {});
 
-/** Resolves when the page has the keyboard that it was just given. */
+/** Resolves when the page has the focus that it was just given. */
 export const takesKeyboard = (view: GuestView): Promise<unknown> => view.run(HAS_KEYBOARD).catch(() => {});
 
 let keptAt = Number.NEGATIVE_INFINITY;
-/** When the last key was kept for a page that is on its way, by this document's clock. */
+/** When the last key was kept for a loading page, by this document's clock. */
 export const lastKept = (): number => keptAt;
 
-/** The page that was asked for last, until it has the keyboard for good. */
+/** The last requested page, until it has focus for good. */
 let current: PageToCome | null = null;
 
-/** Hands a key to the page that is waited for. False when there is none. */
+/** Gives a key to the pending page. False if there is none. */
 export function takeForPage(key: TimedKey): boolean {
   current?.hear(key);
   return current !== null;
 }
 
-/** Hands on what was pressed after a key that has led from a field of the frame to a page. */
+/** Forwards keys pressed after one that led from a frame field to a page. */
 export function passToPage(keys: TimedKey[]): void {
   for (const key of keys.sort((one, other) => one.time - other.time))
     if (!takeForPage(key)) navRef.current?.takeBack(key);
 }
 
-/** The user has gone on to another place, at the moment `since`: what they typed from then on is for that, and is returned. */
+/** The user went elsewhere at `since`. Returns what they typed from then on, which is meant for the new place. */
 export const leavePageToCome = (since?: number): TimedKey[] => current?.stop(since) ?? [];
 
-/** Waits for a page that stands beside the visited one, which may still hear what is typed. */
+/** Waits for a page beside the visited one, which may still receive what is typed. */
 export function waitBesidePage(box: HTMLElement): PageToCome {
   const waiting = new PageToCome(box);
   navRef.current?.sendKeys(pressedSince());
@@ -77,27 +77,27 @@ export function waitBesidePage(box: HTMLElement): PageToCome {
 }
 
 type Told = {
-  /** What the page has yet to hear when the user goes on to another place. */
+  /** What the page has yet to receive when the user goes elsewhere. */
   left(typed: TimedKey[]): void;
-  /** A key that the page is given. The engine may still hand it to somebody else. */
+  /** A key given to the page. The engine may still deliver it elsewhere. */
   given(key: TimedKey): void;
 };
 
 export class PageToCome {
   readonly #box: HTMLElement;
   readonly #told: Told | undefined;
-  /** What was typed for the page and not given to it yet. */
+  /** What was typed for the page but not sent to it yet. */
   readonly #typed: TimedKey[] = [];
-  /** The page, once it is given what was typed. */
+  /** The page, once it is being sent what was typed. */
   #view: GuestView | null = null;
-  /** The engine was told to move the keyboard to the page. Until it has done so, keys still come here. */
+  /** The engine was told to move focus to the page. Until it does, keys still arrive here. */
   #isHandedOver = false;
-  /** The page has all that was typed. What still comes here for a while is given to it at once. */
+  /** The page has everything that was typed. Keys that still arrive here are forwarded immediately. */
   #isThere = false;
   readonly #end = new AbortController();
   readonly #stopTaking: () => void;
 
-  /** Takes the keyboard into `box`, which must be able to have the focus, and keeps what is typed. */
+  /** Moves focus to `box`, which must be focusable, and keeps what is typed. */
   constructor(box: HTMLElement, told?: Told) {
     current?.stop();
     current = this;
@@ -122,7 +122,7 @@ export class PageToCome {
     return this.#typed.length > 0;
   }
 
-  /** Also once more when a question has had the keyboard. */
+  /** Also called again after a question had focus. */
   takeKeyboard(): void {
     this.#box.focus({ preventScroll: true });
   }
@@ -133,10 +133,10 @@ export class PageToCome {
   }
 
   readonly #keep = (event: KeyboardEvent): void => {
-    // On its way here the keyboard is nobody's for a moment.
+    // While focus moves here, nothing has it for a moment.
     const places: unknown[] = [this.#box, document.body, this.#isHandedOver && this.#view?.element];
     const key = places.includes(event.target) ? passedOn(event) : null;
-    const isWriting = this.isTyped || this.#isHandedOver; // and Tab leads to the next field there
+    const isWriting = this.isTyped || this.#isHandedOver; // then Tab moves to the next field there
     if (!key || key.key === 'Escape' || (key.key === 'Tab' && !isWriting)) return;
     event.preventDefault();
     event.stopPropagation();
@@ -144,14 +144,14 @@ export class PageToCome {
     this.hear({ key, time: sharedTime(event.timeStamp) });
   };
 
-  /** Hands the keyboard to the page, and all that was typed. */
+  /** Gives the page focus and everything that was typed. */
   async give(view: GuestView): Promise<void> {
     if (this.#view) return;
     this.#view = view;
     await takesWords(view);
     do {
       const since = sharedTime();
-      // Before the page has all of these it may hear the next key by itself. That one comes back here, and takes its turn.
+      // Until the page has all of these, it may get the next key directly. That key comes back here and waits its turn.
       if (this.isTyped) {
         view.sendKeys(since);
         await isTold(view);
@@ -184,7 +184,7 @@ export class PageToCome {
     this.#view!.press(key);
   }
 
-  /** Ends the wait. What was typed from the moment `since` on is for another place, and is returned. */
+  /** Ends the wait. Returns what was typed from `since` on, which is meant for another place. */
   stop(since = Number.POSITIVE_INFINITY): TimedKey[] {
     if (current === this) current = null;
     this.#stopTaking();
@@ -195,10 +195,10 @@ export class PageToCome {
   }
 }
 
-/** Resolves when the page has heard what it was told. It may have gone on to another document. */
+/** Resolves when the page has received what it was sent. It may have moved on to another document. */
 const isTold = (view: GuestView): Promise<unknown> => view.run('0').catch(() => {});
 
-/** Gives the page the keyboard more than once: the press that asked for the page gives the keyboard to this document a moment later. */
+/** Focuses the page repeatedly, because the click that requested it moves focus to this document a moment later. */
 function giveForGood(element: HTMLElement): void {
   giveKeyboard(element);
   const stop = lookAgain(() => {

@@ -5,7 +5,7 @@ import { dropTyped, isTooLate } from './typed-ahead.ts';
 
 afterEach(() => void vi.restoreAllMocks());
 
-test('letters typed after the time of day was set back are not taken for those of a tab closed before', () => {
+test('setting the clock back does not discard letters typed later', () => {
   vi.spyOn(performance, 'now').mockReturnValue(5000);
   const clock = vi.spyOn(Date, 'now');
   const isDropped = (time: number) => isTooLate({ key: letterKey('a'), time });

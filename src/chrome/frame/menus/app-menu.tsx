@@ -25,7 +25,7 @@ export function appMenuItems(state: ChromeState, appId: string): MenuItem[] {
   const shown = apps.find(({ id }) => id === appId);
   const page = tabById(tabs, shown ? appTabId(state, shown) : null);
   const isOpen = appId === activeAppId;
-  /** An app that is gone by then makes the pick do nothing. */
+  /** Does nothing if the app is gone by then. */
   const on = (act: (context: CommandContext, target: Target) => unknown) => ({
     run: (context: CommandContext) => {
       const app = context.state.apps.find(({ id }) => id === appId);
@@ -54,7 +54,7 @@ export function appMenuItems(state: ChromeState, appId: string): MenuItem[] {
         id: 'site-perms',
         label: 'Site permissions…',
         icon: <ShieldCheck />,
-        // The dialog is about the site in front, so the app that is meant comes to the front.
+        // The dialog is about the active site, so activate the app first.
         ...on(({ state, dispatch }) => dispatch({ ...selectApp(dockOf(state), appId), ui: { sitePerms: true } })),
       },
     ],

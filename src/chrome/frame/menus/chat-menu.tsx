@@ -14,7 +14,7 @@ export function chatRowMenuItems({ id, title, pinned }: ChatConversation): MenuI
       icon: pinned ? <PinOff /> : <Pin />,
       run: () => requestChatAction({ type: pinned ? 'unpin' : 'pin', conversationId: id }),
     },
-    // A conversation's settings are a page of the chat, and on a phone the chat is an app of its own.
+    // A conversation's settings are a page of the chat, and on phones, the chat is a separate app.
     ...(host.desktop
       ? [
           {
@@ -39,7 +39,7 @@ export function chatRowMenuItems({ id, title, pinned }: ChatConversation): MenuI
   ];
 }
 
-/** What the chat can do with the tabs of a group. */
+/** What the chat can do with a group's tabs. */
 export function groupChatMenuItems({ id, title, chatConversationId, chatConversationTitle }: TabGroup): MenuItem[] {
   const name = title || 'group';
   return [

@@ -8,7 +8,7 @@ import { chromeMenuItems, pageMenuItems } from './page-menu.tsx';
 
 const IGNORE_SCROLL_MS = 150;
 
-/** The one menu that opens at a point: on a page, a tab, an app, a section or the frame's own text. */
+/** The single menu that opens at a point: on a page, a tab, an app, a section, or the frame's own text. */
 export function ContextMenuHost() {
   const request = useStore((state) => state.ui.contextMenu);
   const dispatch = useDispatch();
@@ -41,7 +41,7 @@ export function ContextMenuHost() {
   );
 }
 
-/** Closes the menu when the row that it is about moves away under it. */
+/** Closes the menu when the row it belongs to scrolls away. */
 function useCloseOnScroll(request: ContextMenuRequest | null, close: () => void): void {
   useEffect(() => {
     if (!request) return;

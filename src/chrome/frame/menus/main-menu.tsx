@@ -11,7 +11,7 @@ import { Menu, type MenuItem, type MenuRow, sections } from '../../ui/overlay/in
 import { useAdblockStats } from '../../ui/use-adblock-stats.ts';
 import { commandRow } from './command-row.tsx';
 
-/** The browser's own application menu. It opens at once with what is known and fills in the rest. */
+/** The browser's own application menu. It opens immediately with what is known and fills in the rest. */
 export function QuibMenu() {
   const wanted = useStore((state) => state.ui.quibMenu);
   const open = wanted !== false;
@@ -29,7 +29,7 @@ export function QuibMenu() {
   const context = useCommandContext();
   const [info, setInfo] = useState<MenuInfo | null>(null);
   const adblock = useAdblockStats(open);
-  /** What has changed since the menu opened. The answer to the question that was asked then may come later, and be older. */
+  /** What has changed since the menu opened. The response to the request made then may arrive later with older values. */
   const changed = useRef<Partial<MenuInfo>>({});
   const changeInfo = useCallback((change: Partial<MenuInfo>) => {
     Object.assign(changed.current, change);
@@ -87,7 +87,7 @@ function mainMenuItems(view: MenuView): MenuItem[] {
 }
 
 type Section = MenuPlace['in'];
-/** A row with seldom wanted rows behind it, so that the others are seen at a glance. */
+/** A row that holds rarely used rows, so that the others are visible at a glance. */
 type Folder = { id: string; label: string; icon: ReactNode; holds: Section[] };
 const SETTINGS: Folder = {
   id: 'more-settings',
@@ -97,13 +97,13 @@ const SETTINGS: Folder = {
 };
 const TOOLS: Folder = { id: 'more-tools', label: 'More tools', icon: <Wrench />, holds: ['tools'] };
 
-/** Each section's commands, in their order. */
+/** Each section's commands, in order. */
 const PLACED = Object.groupBy(
   COMMANDS.filter(({ menu }) => menu).toSorted((a, b) => a.menu!.at - b.menu!.at),
   ({ menu }) => menu!.in,
 ) as Record<Section, Command[]>;
 
-/** The rows to open one after the other, down to the row of a command. */
+/** The rows to open one after another to reach a command's row. */
 function wayTo(name: string): string[] {
   const folder = [SETTINGS, TOOLS].find(({ holds }) =>
     holds.some((place) => PLACED[place].some((command) => command.name === name)),
@@ -123,7 +123,7 @@ function menuRow(command: Command, view: MenuView): MenuRow | null {
   });
 }
 
-/** True once the window has had time for more important things at its start. */
+/** True once the window has had time for more important startup work. */
 function useWarm(): boolean {
   const [warm, setWarm] = useState(false);
   useEffect(() => {

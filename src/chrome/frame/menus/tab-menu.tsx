@@ -42,7 +42,7 @@ import type { TabSection } from '../tab-lines.ts';
 import { groupChatMenuItems } from './chat-menu.tsx';
 import { commandRow } from './command-row.tsx';
 
-/** With more groups than this, they get a menu of their own: imported bookmarks bring a group for each folder. */
+/** With more groups than this, they get their own submenu: imported bookmarks create a group for each folder. */
 const MOST_GROUPS = 8;
 
 const isShared = ({ privateWindow, profile }: Pick<ChromeState, 'privateWindow' | 'profile'>) =>
@@ -51,9 +51,9 @@ const isShared = ({ privateWindow, profile }: Pick<ChromeState, 'privateWindow' 
 export function tabMenuItems(state: ChromeState, tab: ChromeTab): MenuItem[] {
   const { id: tabId, ...shown } = tab;
   const groups = state.groups.toSorted((a, b) => a.order - b.order);
-  const siteHost = URL.parse(shown.url)?.host; // with its port, which makes another site
+  const siteHost = URL.parse(shown.url)?.host; // with the port: another port is another site
   const own = groups.find((group) => group.id === shown.group);
-  /** A tab that is gone by then makes the pick do nothing. */
+  /** Does nothing if the tab is gone by then. */
   const on = (act: (context: CommandContext, tab: ChromeTab) => unknown) => ({
     run: (context: CommandContext) => {
       const tab = tabById(context.state.tabs, tabId);
@@ -137,7 +137,7 @@ export function tabMenuItems(state: ChromeState, tab: ChromeTab): MenuItem[] {
         id: 'site-perms',
         label: 'Site permissions…',
         icon: <ShieldCheck />,
-        // The dialog is about the site in front, so the tab that is meant comes to the front.
+        // The dialog is about the active site, so activate the tab first.
         ...on(({ state, dispatch }) => dispatch({ ...selectTab(dockOf(state), tabId), ui: { sitePerms: true } })),
       },
       ...(siteHost

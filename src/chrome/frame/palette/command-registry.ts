@@ -4,7 +4,7 @@ import type { Command } from '../../state/command.ts';
 
 export const commandCatalog: Command[] = COMMANDS.filter(({ palette }) => palette);
 
-/** Titles that begin with the query, then those that contain it, then matches of the further words, then those with each word somewhere. */
+/** Titles that start with the query, then those that contain it, then keyword matches, then those that contain each word somewhere. */
 export function filterCommands(catalog: Command[], query: string): Command[] {
   const wanted = query.trim().toLowerCase();
   if (!wanted) return catalog;

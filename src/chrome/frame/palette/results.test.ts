@@ -30,7 +30,7 @@ test.each([
   ['ma', 'Mail', 'https://a.test/', 850],
   ['a.te', 'Mail', 'https://a.test/', 760],
   ['box', 'My  Box', 'https://a.test/', 650],
-  // The first place is inside a word, a later one begins one.
+  // The first match is inside a word; a later one starts a word.
   ['box', 'Inbox box', 'https://a.test/', 650],
   ['ox', 'My Box', 'https://a.test/', 520],
   ['y b', 'My Box', 'https://a.test/', 520],
@@ -39,7 +39,7 @@ test.each([
   ['  ', 'My Box', 'https://a.test/x', 0],
 ])('%j scores %s at %s with %i', (query, title, url, score) => expect(scoreText(query, title, url)).toBe(score));
 
-test('apps come before tabs, tabs before the past, and no address is listed twice', () => {
+test('apps rank above tabs, tabs above history, and each address appears once', () => {
   const tabs = [tab('t1', 'News', 'https://news.test/'), tab('t2', 'News desk', 'https://desk.test/', 'a1')];
   const apps = [
     app('a1', 'News', { selectedTabId: 't2' }),
@@ -59,14 +59,14 @@ test('apps come before tabs, tabs before the past, and no address is listed twic
   ]);
 });
 
-test('of many matches the best stay, equal ones by title', () => {
+test('only the best matches are kept, with ties sorted by title', () => {
   const tabs = ['Page C', 'Page A', 'Other page', 'Page B'].map((title, index) =>
     tab(`t${index}`, title, 'https://x.test/'),
   );
   expect(localOmniResults('page', tabs, [], {}, 3).map(({ title }) => title)).toEqual(['Page A', 'Page B', 'Page C']);
 });
 
-test('an open page comes before bookmarks of the same name', () => {
+test('an open page ranks above bookmarks with the same name', () => {
   const bookmark = {
     ...tab('t1', 'Recipe A', 'https://a.test/'),
     group: 'g1',
@@ -80,7 +80,7 @@ test('an open page comes before bookmarks of the same name', () => {
   ]);
 });
 
-test('commands are found by title first, then by further words', () => {
+test('commands match by title first, then by keyword', () => {
   const ids = (query: string) => filterCommands(commandCatalog, query).map(({ name }) => name);
   expect(ids('refresh')).toEqual(['reload']);
   expect(ids('dark theme')).toEqual(['theme-dark']);
@@ -88,7 +88,7 @@ test('commands are found by title first, then by further words', () => {
   expect(new Set(ids('')).size).toBe(commandCatalog.length);
 });
 
-test('the keys held decide where a row opens', () => {
+test('modifier keys decide where a result opens', () => {
   const none = { metaKey: false, ctrlKey: false, altKey: false };
   expect(
     [
@@ -111,6 +111,6 @@ test.each([
   [0, 3, -1, 2],
   [7, 3, 1, 0],
   [0, 0, 1, -1],
-] as const)('from row %i of %i by %i to %i', (from, count, by, to) =>
+] as const)('moving from row %i of %i by %i selects row %i', (from, count, by, to) =>
   expect(moveCmdKSelection(from, count, by)).toBe(to),
 );

@@ -20,13 +20,13 @@ export type OmniResult = {
 export type PastPage = { id: string; url: string; title: string; favicon?: string };
 export type Sources = { history?: PastPage[]; recentlyClosed?: PastPage[] };
 
-/** How well a page fits what was typed; -1 when it does not. */
+/** How well a page matches what was typed; -1 if it doesn't. */
 export function scoreText(query: string, title: string, url: string): number {
   const [match] = new PageIndex([{ title, url }]).matches(query);
   return match?.score ?? -1;
 }
 
-/** The first pages that hold the text in their title or address. */
+/** The first pages whose title or address contains the text. */
 export const pagesWith = <Page extends PastPage>(pages: Page[], query: string, limit: number): Page[] =>
   indexOf(pages)
     .matches(query)
@@ -43,7 +43,7 @@ export function localOmniResults(
 ): OmniResult[] {
   const best = bestOf(limit);
   const past = new Set([...recentlyClosed, ...history].map(({ url }) => url));
-  /** Addresses of visited pages and closed tabs that are listed already. */
+  /** Addresses of visited pages and closed tabs that are already listed. */
   const listed = new Set<string>();
   const represented = new Set<string>();
   for (const app of apps) {
@@ -100,7 +100,7 @@ const titles = new Intl.Collator();
 const byScore = (a: Ranked, b: Ranked) =>
   b.score - a.score || titles.compare(a.title, b.title) || titles.compare(a.id, b.id);
 
-/** Keeps the few best of many, in their order; only what gets among them is made into a result. */
+/** Keeps the best few of many, in order, and creates results only for those that make the list. */
 function bestOf(limit: number) {
   const results: OmniResult[] = [];
   return {

@@ -33,14 +33,14 @@ const GROUP_GLYPHS: Record<string, LucideIcon> = {
 
 type RowsProps = { rows: PaletteRow[]; highlighted: number; onPick(row: PaletteRow, event: MouseEvent): void };
 
-/** How many rows are drawn at first: more than the box can show. */
+/** How many rows are drawn at first: more than fit in the box. */
 const FIRST_ROWS = 20;
 
 export function PaletteRows({ rows, highlighted, onPick }: RowsProps) {
   const list = useRef<HTMLDivElement>(null);
   /**
-   * Whether all rows are drawn. Most lists are only looked at from above, and each key may bring a new one, so the rest is drawn when
-   * somebody goes there.
+   * Whether all rows are drawn. Most lists are only seen from the top, and each key may bring a new one, so the rest is drawn once the user
+   * goes there.
    */
   const [whole, setWhole] = useState(false);
   if (highlighted >= 0 && !whole) setWhole(true);
@@ -98,7 +98,7 @@ function RowIcon({ row }: { row: PaletteRow }) {
   return <Glyph className="cmdk-glyph" size={15} aria-hidden />;
 }
 
-/** Stands for the list when nothing matches. */
+/** Replaces the list when nothing matches. */
 export function OpenHint({ text }: { text: string }) {
   return (
     <div className="cmdk-row hint" data-tip={text.trim()}>

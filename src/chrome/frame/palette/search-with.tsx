@@ -11,16 +11,14 @@ type SearchWithProps = {
   onConsent(): void;
 };
 
-/**
- * Offers to search for the same words with another search engine, and asks whether a search service may see them while they are typed.
- */
+/** Offers to search for the same text with another search engine, and asks whether a search service may see it while it is typed. */
 export function SearchWith({ text, consent, onSearch, onConsent }: SearchWithProps) {
   const current = useSearchQueryUrl();
   const ordinary = useStore((state) => !state.privateWindow && !state.profile);
   const providers = searchProviders().toSorted(
     (a, b) => Number(b.queryUrl === current) - Number(a.queryUrl === current),
   );
-  /** Acts on the press, like every row of the palette. A keyboard's press arrives as a click without a count. */
+  /** Acts on mouse down, like every row of the palette. A key press arrives as a click without a count. */
   const onPress = (act: (event: MouseEvent) => void) => ({
     onMouseDown: (event: MouseEvent) => {
       event.preventDefault();

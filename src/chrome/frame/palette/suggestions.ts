@@ -8,7 +8,7 @@ import { omniIcon } from '../../ui/omni.ts';
 export const REMOTE_SUGGESTION_CONSENT_KEY = 'quib-browser-remote-suggestions-v1';
 const PAUSE_MS = 300;
 
-/** Whether there is a service to ask. Without one, nobody is asked to agree to it. */
+/** Whether there is a service to ask. Without one, the user isn't asked for consent. */
 export const canSuggest = (): boolean => settings().remoteSuggestEndpoint.startsWith('https:');
 
 type ReadStorage = Pick<PageStorage, 'getItem'>;
@@ -31,9 +31,7 @@ export function setRemoteSuggestionConsent(
   storage.setItem(REMOTE_SUGGESTION_CONSENT_KEY, JSON.stringify({ version: 1, enabled, consentedAt: now }));
 }
 
-/**
- * Suggestions for what is typed. They are asked for after a pause in typing, one request at a time; another key calls the request off.
- */
+/** Suggestions for what is typed. Requested after a pause in typing, one at a time; another key cancels the request. */
 export function useRemoteSuggestions(text: string, allowed: boolean): string[] {
   const [found, setFound] = useState<string[]>([]);
   useEffect(() => {

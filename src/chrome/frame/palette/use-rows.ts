@@ -16,7 +16,7 @@ const PAST_LIMIT = 12;
 export const rowTarget = (row: PaletteRow): ActivationTarget =>
   row.kind === 'local' ? { kind: 'local', action: row.result.action } : { kind: row.kind };
 
-/** The rows of commands, made once, so that each key draws only what changes. */
+/** Command rows, created once so that each key renders only what changes. */
 const commandRows = new Map(
   commandCatalog.map((action): [Command, PaletteRow] => [
     action,
@@ -30,21 +30,21 @@ const commandRows = new Map(
   ]),
 );
 
-/** Reads and indexes what the palette searches, so that its first opening need not do that. */
+/** Reads and indexes what the palette searches, so that its first opening doesn't have to. */
 export function prepareRows({ tabs, apps }: ChromeState): void {
   localOmniResults('https://', tabs, apps, { history: pagesWith(pastPages.visited(), 'https://', PAST_LIMIT) });
 }
 
 const isSearch = (url: string) => searchProviders().some(({ queryUrl }) => url.startsWith(queryUrl));
 
-/** What matches the text: pages and apps first, then commands, then what a search service suggests. */
+/** What matches the text: pages and apps first, then commands, then suggestions from a search service. */
 export function useRows(text: string, suggestions: string[]): PaletteRow[] {
   const tabs = useStore((state) => state.tabs);
   const apps = useStore((state) => state.apps);
   const offered = useStore((state) => commandCatalog.filter((one) => !one.unless?.(state) && !one.isIdle?.(state)));
-  // A page that changes its title while the user types must not hold up the typing.
+  // A page that changes its title while the user types must not slow down typing.
   const settledTabs = useDeferredValue(tabs);
-  // Read once for the life of the palette: the record is long, and every key would read it again.
+  // Read only once per opening of the palette: the record is long, and every key would read it again.
   const [past] = useState(() => ({ history: pastPages.visited(), recentlyClosed: pastPages.closed() }));
   const known = useMemo((): PaletteRow[] => {
     const local = text.trim()
@@ -60,7 +60,7 @@ export function useRows(text: string, suggestions: string[]): PaletteRow[] {
       group: result.source,
       result,
     }));
-    // A command whose name was once searched for by mistake still comes before that search.
+    // A command whose name was once searched for by mistake still ranks above that search.
     const [others = [], searches = []] = [false, true].map((wanted) =>
       pages.filter(({ result }) => isSearch(result.url) === wanted),
     );

@@ -86,7 +86,7 @@ export function bridgeFromPort(port: MessagePort): VantleBridge {
   };
 }
 
-/** "vantle:new-tab" is heard with `onNewTab`. */
+/** "vantle:new-tab" becomes `onNewTab`. */
 const listenerFor = (channel: string): string =>
   `on${channel.replace(/^vantle:/, '').replace(/(?:^|-)(.)/g, (_, letter: string) => letter.toUpperCase())}`;
 
@@ -132,7 +132,7 @@ function requestsOver(port: MessagePort) {
 }
 
 /**
- * Holds events for components that do not exist yet: the last one of a channel that tells a state, or those that wait in a channel's
+ * Holds events for components that don't exist yet: the last one for channels that report a state, or all those waiting in a channel's
  * queue.
  */
 function eventHub() {
@@ -143,7 +143,7 @@ function eventHub() {
     try {
       listener(payload, Array.isArray(rest) ? rest : []);
     } catch (error) {
-      // One broken listener must not keep the others from hearing.
+      // One failing listener must not keep the others from running.
       reportError(error);
     }
   };

@@ -60,7 +60,7 @@ export function serveBridgePort(port: MessagePort, host: BridgePortHost): () => 
   };
 }
 
-/** The reason why a message of the page is refused, or null when it is served. */
+/** Why a message from the page is refused, or null if it is accepted. */
 export function refuseRequest(data: unknown): string | null {
   if (typeof data !== 'object' || data === null || Array.isArray(data)) return 'malformed request';
   const { id, route, command } = data as Partial<Record<'id' | 'route' | 'command', unknown>>;

@@ -36,7 +36,7 @@ function handPort(): void {
   }
   handed = true;
   const { port1, port2 } = new MessageChannel();
-  // The port is served before the page gets it: what the main process sends from now on waits in the channel.
+  // Serve the port before the page gets it: what the main process sends from now on waits in the channel.
   const dispose = serveBridgePort(port1, host);
   try {
     window.postMessage({ type: BRIDGE_PORT_MESSAGE }, '*', [port2]);

@@ -3,7 +3,7 @@ import { bridgeFromPort } from './bridge-client.ts';
 import { serveBridgePort } from './bridge-port.ts';
 import type { VantleBridge } from '../vantle.ts';
 
-/** Both ends of the bridge over a real channel. `emit` speaks as the main process. */
+/** Both ends of the bridge over a real channel. `emit` acts as the main process. */
 function connected(answer: (route: string, command: unknown, args: unknown) => unknown = () => null) {
   const listeners = new Map<string, (...args: unknown[]) => void>();
   const { port1, port2 } = new MessageChannel();
@@ -17,7 +17,7 @@ function connected(answer: (route: string, command: unknown, args: unknown) => u
     warn,
   });
   const vantle = bridgeFromPort(port2);
-  // Answers come after the events that were sent before them.
+  // Responses arrive after the events sent before them.
   const settled = () => vantle.getUpdateStatus();
   return {
     vantle,
@@ -28,7 +28,7 @@ function connected(answer: (route: string, command: unknown, args: unknown) => u
   };
 }
 
-test('requests are answered, failures keep their words, unknown commands go nowhere', async () => {
+test('requests get answers, errors keep their message, and unknown commands are never sent', async () => {
   const { vantle, port2, warn } = connected((route, command, args) => {
     if (command === 'set-theme') throw new Error('no such theme');
     return command ? { command, args } : { route, args };
@@ -45,7 +45,7 @@ test('requests are answered, failures keep their words, unknown commands go nowh
   await vi.waitFor(() => expect(warn).toHaveBeenCalledWith('refused bridge request: unknown command format-disk'));
 });
 
-test('events wait for their first listener; of a state only the newest counts, for every listener', async () => {
+test('events wait for their first listener, and every listener gets the latest state', async () => {
   const { vantle, emit, settled } = connected();
   for (let number = 1; number <= 201; number++) emit('vantle:toast', { id: String(number) });
   emit('update-status', { status: 'checking' });
@@ -66,7 +66,7 @@ test('events wait for their first listener; of a state only the newest counts, f
   expect(full).toHaveBeenCalledWith(true, 24);
 });
 
-test('an event that is not what it is declared to be reaches nobody, and the console says so', async () => {
+test('an event that does not match its declaration is dropped and logged', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { vantle, emit, settled } = connected();
   const heard = vi.fn();

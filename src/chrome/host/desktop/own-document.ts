@@ -1,6 +1,6 @@
 import { isTrustedBridgeDocument } from '../../../shared/bridge/bridge-port-protocol.ts';
 
-/** The engine's profile has one installed app, ours, whose identity is made when it is installed. */
+/** The engine's profile has one installed app, ours, whose identity is created during installation. */
 const APP_SCHEME = 'isolated-app:';
 
 export function isOwnDocument(address: string): boolean {

@@ -52,7 +52,7 @@ export function groupsPatch(records: NativeDockRecord[]): { groups: TabGroup[] }
   return { groups };
 }
 
-/** The text without marks that could turn the text around it, and no longer than `max`; nothing when none is left. */
+/** The text without marks that could reverse the text around it, cut to `max`; undefined if nothing is left. */
 export function boundedChatMetadata(value: unknown, max: number): string | undefined {
   if (typeof value !== 'string') return undefined;
   const clean = value
@@ -100,7 +100,7 @@ function placeOf(address: string): Place {
   return { host: url.host.toLowerCase().replace(/^www\./, ''), path: url.pathname.replace(/\/?$/, '/') };
 }
 
-/** How well a tab fits the page of a notice: 3 for the same page, 2 for one above or below it, 1 for another one of the site. */
+/** How well a tab matches a notification's page: 3 for the same page, 2 for one above or below it, 1 for another one on the site. */
 export const matchScore = (tabUrl: string, pushUrl: string): number => scoreOf(placeOf(tabUrl), placeOf(pushUrl));
 
 function scoreOf(tab: Place, push: Place): number {
@@ -111,7 +111,7 @@ function scoreOf(tab: Place, push: Place): number {
 
 export type PushAttribution = { tabs: Map<string, number>; apps: Map<string, number>; clear: string[] };
 
-/** To which tab and app each notice belongs. Those of the page in view have been seen. */
+/** Which tab and app each notification belongs to. Those for the visible page count as seen. */
 export function attributePushes(pushes: NativePendingPush[], tabs: NativeTabRecord[]): PushAttribution {
   const found: PushAttribution = { tabs: new Map(), apps: new Map(), clear: [] };
   if (pushes.length === 0) return found;

@@ -6,7 +6,7 @@ import { mobileHistory, mobileRecentlyClosed } from './pushed-lists.ts';
 export const host: Host = {
   ask,
   tell,
-  historySize: 2_000_000, // letters; the web view stores five million for all of the frame
+  historySize: 2_000_000, // characters; the web view stores five million for the entire frame
   get bridge() {
     return vantle;
   },

@@ -21,7 +21,7 @@ export class KeptConfig {
     } as ChromeConfig);
   }
 
-  /** Notes what the frame has changed in its settings. */
+  /** Records what the frame has changed in its settings. */
   changed(change: Partial<ChromeConfig>): void {
     const before = this.current;
     this.current = { ...before, ...change };
@@ -33,10 +33,10 @@ export class KeptConfig {
     this.#kept.sectionModes = this.current.sectionModes;
     try {
       localStorage.setItem(KEPT, JSON.stringify(this.#kept));
-    } catch {} // without storage the choice holds until the next start
+    } catch {} // without storage, the choice lasts until the next start
   }
 
-  /** What the app says of a group counts until the user has folded or unfolded it here. True when the frame must hear of it. */
+  /** What the app reports about a group applies until the user collapses or expands it here. True if the frame must be notified. */
   heard(groups: NativeDockRecord[]): boolean {
     const before = this.current;
     for (const { appId, collapsed } of groups)

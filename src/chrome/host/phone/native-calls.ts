@@ -7,9 +7,9 @@ type Entry = (input: Input, raw: unknown) => Call | null;
 const action =
   (name: string): Entry =>
   () => ['action', name];
-/** The id that a command is about. Some callers pass the bare id, others a record that names it. */
+/** The ID that a command is about. Some callers pass the bare ID, others a record that contains it. */
 const idOr = (raw: unknown, id: unknown): unknown => id ?? (typeof raw === 'object' ? undefined : raw);
-/** Calls a method with the named fields; a missing one becomes an empty text. */
+/** Calls a method with the named fields; a missing one becomes an empty string. */
 const texts =
   (method: string, ...fields: string[]): Entry =>
   (input) => [method, ...fields.map((field) => input[field] ?? '')];

@@ -11,7 +11,7 @@ export type NativeTabRecord = {
   active?: boolean;
   badge?: number;
 };
-/** An entry of the dock: an app ("app", "pwa") or a group ("group"). An entry of another kind holds tabs without being shown. */
+/** A dock entry: an app ("app", "pwa") or a group ("group"). An entry of any other kind holds tabs but isn't shown. */
 export type NativeDockRecord = {
   appId: string;
   type?: string;
@@ -24,7 +24,7 @@ export type NativeDockRecord = {
   startUrl?: string;
   scope?: string;
   badge?: number;
-  /** Whether the group is folded. Counts until the user folds or unfolds it in the frame, which remembers that by itself. */
+  /** Whether the group is collapsed. Applies until the user changes it in the frame, which remembers that itself. */
   collapsed?: boolean;
   chatConversationId?: unknown;
   chatConversationTitle?: unknown;
@@ -36,7 +36,7 @@ type ListState = 'unconfigured' | 'bundled' | 'current' | 'stale' | 'error';
 type NativeList = { state: ListState; source: string; version: string; ruleCount: number; generatedAt: number };
 export type NativeAdblockStatus = NativeList & { threat?: NativeList & { lastFailure: string | null } };
 
-/** News of the app. Each kind is told to one listener, at once and after every change. */
+/** Updates from the app. Each kind has one listener, called immediately and after every change. */
 type Told = {
   onTabs: NativeTabRecord[];
   onDockApps: NativeDockRecord[];
@@ -61,7 +61,7 @@ export type Native = { [Name in keyof Told]?: (listener: (value: Told[Name]) => 
   sitesList?: () => Promise<unknown>;
   sitesRefresh?: () => void;
   clearPushes?: (ids: string[]) => void;
-  /** Puts the apps into this order. An app that is left out is removed. */
+  /** Puts the apps in this order. An app that is left out is removed. */
   reorderDock?: (ids: string[]) => void;
   /** Tells the app that the drawer has something to show. */
   sidebarRendered?: () => void;

@@ -28,7 +28,7 @@ export function originMigrationDone(storage: Keys): boolean {
   try {
     return storage.getItem(ORIGIN_MIGRATION_MARKER) !== null;
   } catch {
-    return true; // what cannot be read cannot be written either
+    return true; // unreadable storage can't be written either
   }
 }
 
@@ -54,14 +54,14 @@ export function applyOriginMigration(storage: Keys, payload: unknown): OriginMig
       result.rejected.push(key);
     }
   }
-  // The app is told last, so that it hands over all of it again when it ends in between.
+  // Notify the app last, so that it hands over everything again if it ends before that.
   try {
     storage.setItem(ORIGIN_MIGRATION_MARKER, String(Date.now()));
   } catch {}
   return { ...result, skipped: entries ? (entries.length > 0 ? null : 'no-payload') : 'malformed-payload' };
 }
 
-/** The entries of a record, or of the text of one. Nothing at all counts as an empty record; null for anything else. */
+/** The entries of a record, or of one given as text. A missing value counts as an empty record; null for anything else. */
 function parsePayload(payload: unknown): [string, unknown][] | null {
   try {
     const value = typeof payload === 'string' && payload ? JSON.parse(payload) : payload || {};

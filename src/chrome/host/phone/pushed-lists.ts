@@ -14,7 +14,7 @@ type Rules<Entry extends Page> = {
   days: number;
   time: keyof Entry & string;
   safeUrl(raw: string): string | null;
-  /** Reads what an entry holds besides its page; null refuses the entry. */
+  /** Reads what an entry contains besides its page; null rejects the entry. */
   rest?(item: Record<string, unknown>): Omit<Entry, keyof Page> | null;
 };
 
@@ -43,7 +43,7 @@ function pushedList<Entry extends Page>({ most, days, time, safeUrl, rest }: Rul
       entries = [...found.values()];
       for (const listener of [...listeners]) listener();
     },
-    /** Answers the same list until the app tells another one. */
+    /** Returns the same list until the app sends another one. */
     all: (): Entry[] => entries,
     subscribe(listener: () => void) {
       listeners.add(listener);

@@ -8,12 +8,12 @@ import { mapInvoke } from './native-calls.ts';
 import { applyOriginMigration } from './old-address.ts';
 import { replaceMobileBookmarks, replaceMobileHistory, replaceMobileRecentlyClosed } from './pushed-lists.ts';
 
-/** Hears what the app says of the chat's conversations. Nothing of that is checked here: the frame's part for conversations does so. */
+/** Receives what the app reports about the chat's conversations. It isn't validated here but in the frame's code for conversations. */
 export type ChatNews = { conversations?(raw: unknown): void; actionResult?(raw: unknown): void };
 type Patch = Record<string, unknown>;
 type Fields = Record<string, any>;
 
-/** The app has one store of data for everything, so accounts cannot be kept apart on a phone. */
+/** The app has a single data store, so accounts can't be kept separate on a phone. */
 export const MOBILE_IDENTITY_STATUS = {
   mode: 'default-only',
   namedProfiles: false,
@@ -44,7 +44,7 @@ export function installVantleShim(native: Native, target: object = globalThis, c
   const policyListeners = new Set<(policy: any) => void>();
   const policy = () => ({ status: threatStatus(adblock), mobileAdblock: adblock });
 
-  /** Commands that are answered here, since the app has told the answer already or has no say in it. */
+  /** Commands that are answered here, since the app has already sent the answer or isn't involved. */
   const own: Record<string, (input: Fields) => unknown> = {
     'accounts-list': () => ({ accounts: [], currentLocalId: null, mobile: MOBILE_IDENTITY_STATUS }),
     'accounts-add': () => NO_ACCOUNTS,
@@ -76,7 +76,7 @@ export function installVantleShim(native: Native, target: object = globalThis, c
       const answer = run.apply(native, args);
       return command === 'feedback-submit' ? { ok: true } : answer;
     } catch {
-      return null; // answers as if the app did not have the command
+      return null; // responds as if the app didn't have the command
     }
   };
 

@@ -11,7 +11,7 @@ import { TileIcon } from '../../ui/tile-icon.tsx';
 import { LongList } from '../../ui/long-list.tsx';
 import { useDeviceTabs } from './use-devices.ts';
 
-/** The height of a row, as in the style. */
+/** The height of a row, as in the CSS. */
 const ROW = 42;
 
 type DeviceViewProps = { sessionId: string; title: string; isSelf: boolean; onBack(): void; onShutDown(): void };
@@ -72,7 +72,7 @@ function Actions({ sessionId, onShutDown }: { sessionId: string; onShutDown(): v
   };
   const send = () => {
     if (!active?.url) return;
-    const { url, title } = shownPage(active); // also of a page that is on its way, or did not open
+    const { url, title } = shownPage(active); // also for a page that is loading or failed to open
     void act('Sent.', () => ask('sessions-send-tab', { toSessionId: sessionId, url, title }));
   };
   const shutDown = async () => {

@@ -9,7 +9,7 @@ import './devices.css';
 import { Pairing } from './pairing.tsx';
 import { useDevices } from './use-devices.ts';
 
-/** A device that was heard of within this time is there: each says so every 20 seconds. */
+/** A device heard from within this time is online: each reports every 20 seconds. */
 const ONLINE_MS = 60_000;
 const PLATFORMS: Record<string, string> = {
   android: 'Android',
@@ -87,10 +87,7 @@ export function Devices() {
   );
 }
 
-/**
- * Puts the devices that can be reached first. Their clocks differ, so each device is compared with the one seen last, which as a rule
- * is this one.
- */
+/** Puts reachable devices first. Their clocks differ, so each device is compared with the one seen last, which is usually this one. */
 export function onlineFirst(sessions: DeviceSession[]): { session: DeviceSession; isOnline: boolean }[] {
   const newest = Math.max(0, ...sessions.map(({ lastSeen }) => lastSeen));
   const all = sessions.map((session) => ({

@@ -3,8 +3,8 @@ import type { DeviceList, DeviceSnapshot, DeviceTab } from '../../../shared/brid
 import { ask } from '../../host/vantle.ts';
 
 /**
- * How often the list is asked for while the panel is open. What devices say of themselves comes at once; the rest, such as a device
- * that went away, is only seen this way.
+ * How often the list is requested while the panel is open. What devices report arrives immediately; the rest, such as a device going
+ * offline, only shows up this way.
  */
 const REFRESH_MS = 15_000;
 const NONE: DeviceList = { sessions: [], selfId: null, enabled: false };
@@ -17,7 +17,7 @@ export function useDevices(): { list: DeviceList | null; refresh(): Promise<void
   return { list, refresh };
 }
 
-/** The open tabs of a device, in its order, as they are now. Null until the first have come. */
+/** A device's open tabs, in its order, kept up to date. Null until the first ones arrive. */
 export function useDeviceTabs(sessionId: string): { tabs: DeviceTab[] | null; error: string } {
   const [shown, setShown] = useState<{ tabs: DeviceTab[] | null; error: string }>({ tabs: null, error: '' });
   const [load] = useState(() => followTabs(sessionId, setShown));
@@ -25,7 +25,7 @@ export function useDeviceTabs(sessionId: string): { tabs: DeviceTab[] | null; er
   return shown;
 }
 
-/** Thousands of tabs come in parts, and later only what changed: a window must not stand still for it. */
+/** Thousands of tabs arrive in parts, and later only the changes, so that the window never freezes. */
 function followTabs(sessionId: string, show: (now: { tabs: DeviceTab[]; error: string }) => void): () => Promise<void> {
   const known = new Map<string, DeviceTab>();
   let apps: DeviceSnapshot['apps'] = [];
@@ -56,7 +56,7 @@ function followTabs(sessionId: string, show: (now: { tabs: DeviceTab[]; error: s
   };
 }
 
-/** As in the sidebar there. `apps` holds its apps, its groups and the list of loose tabs, in their order. */
+/** As in that device's sidebar. `apps` contains its apps, its groups, and the list of ungrouped tabs, in order. */
 export function inOrder(tabs: Map<string, DeviceTab>, apps: DeviceSnapshot['apps']): DeviceTab[] {
   const places = new Map(apps.map(({ id }, place) => [id, place]));
   const placeOf = ({ app }: DeviceTab) => places.get(app) ?? apps.length;

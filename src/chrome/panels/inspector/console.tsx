@@ -5,11 +5,11 @@ import { type Line, useSeenPage } from './seen-page.ts';
 import { Filter, Pick } from './tools.tsx';
 import { Value } from './value.tsx';
 
-/** How many lines are drawn; older ones can still be found by their words. */
+/** How many lines are drawn; older ones can still be found by searching. */
 const SHOWN = 500;
 const LEVELS = { all: 'All levels', error: 'Errors', warn: 'Warnings', info: 'Messages', debug: 'Verbose' };
 type Level = keyof typeof LEVELS;
-/** What was typed into the console, over all pages, the newest last. */
+/** What was typed in the console, across all pages, newest last. */
 const typed: string[] = [];
 
 export function Console() {

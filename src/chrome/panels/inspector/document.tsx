@@ -6,7 +6,7 @@ import { LongList } from '../../ui/long-list.tsx';
 import { useSeenPage } from './seen-page.ts';
 
 const ROW = 20;
-/** How deep the tree is read at first: down to what lies in the page's body. */
+/** How deep the tree is read at first: down to the contents of the page's body. */
 const DEPTH = 5;
 
 type Row = { node: SeenNode; depth: number; isOpen: boolean };
@@ -57,7 +57,7 @@ export function Document() {
         setOpen((before) => new Set([...(before ?? []), ...path]));
         setChosen(picked);
       },
-      () => {}, // the element left the page at once
+      () => {}, // the element left the page immediately
     );
   }, [page, picked]);
 
@@ -154,7 +154,7 @@ export function Document() {
   );
 }
 
-/** The words of an element that holds nothing else. They stand in one line with the element. */
+/** The text of an element that contains nothing else. Both are shown on one line. */
 const wordsOf = ({ count, children }: SeenNode): string | null =>
   count === 1 && children?.length === 1 && children[0]!.kind === 'text' && children[0]!.text.length < 200
     ? children[0]!.text.trim()
@@ -224,7 +224,7 @@ function Styles({ element: { name, rect, rules, computed } }: { element: SeenEle
   );
 }
 
-/** The nodes that are open at first: the document, its root and what the root holds. */
+/** The nodes that are expanded at first: the document, its root, and the root's children. */
 const firstOpen = (root: SeenNode): number[] => {
   const html = root.children?.find(({ kind }) => kind === 'element');
   const body = html?.children?.find(({ name }) => name === 'body');

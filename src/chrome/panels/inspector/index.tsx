@@ -12,7 +12,7 @@ import '../panels.css';
 import './inspector.css';
 
 const VIEWS: Record<string, ComponentType> = { Console, Network, Document, Storage, Performance };
-/** The view that the panel shows when it is opened the next time. */
+/** The view that the panel shows when it is next opened. */
 let lastView = 'Console';
 
 export function Inspector() {

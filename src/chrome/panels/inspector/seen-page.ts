@@ -5,7 +5,7 @@ import type { ConsoleEntry, Evaluated, NetworkEntry } from '../../../shared/insp
 
 const MOST = 3000;
 
-/** A message of the page, something that was typed, or what came of it. */
+/** A message from the page, something that was typed, or its result. */
 export type Line = { key: string; document: number } & (
   | { entry: ConsoleEntry }
   | { typed: string }
@@ -14,18 +14,18 @@ export type Line = { key: string; document: number } & (
 
 export class SeenPage {
   readonly tabId: string;
-  /** The lines of the console. Like `requests`, this is a new list whenever something was added. */
+  /** The console's lines. Like `requests`, this is a new list whenever something was added. */
   lines: Line[] = [];
   requests: NetworkEntry[] = [];
-  /** The number of the document that the tab shows. Lines of earlier documents stay for those who want them. */
+  /** The number of the document that the tab shows. Lines from earlier documents stay available. */
   document = 0;
-  /** How many lines of its console the page itself has cleared. */
+  /** How many lines the page itself has cleared from its console. */
   cleared = 0;
-  /** Counts changes of the document. */
+  /** Counts changes to the document. */
   changes = 0;
   picked: number | null = null;
   isPicking = false;
-  /** The name of the chosen speed of the network. */
+  /** The name of the chosen network speed. */
   speed = 'online';
   isCacheOff = false;
   readonly #listeners = new Set<() => void>();
@@ -49,7 +49,7 @@ export class SeenPage {
       }) as Promise<Answer>;
   }
 
-  /** Follows the page until the function that this answers is called. */
+  /** Follows the page until the returned function is called. */
   watch(): () => void {
     const { subscribe } = vantle.inspect;
     const ends = [
@@ -136,7 +136,7 @@ export class SeenPage {
     this.#newLines.push(line);
   }
 
-  /** Tells the views of a change, once a frame: a page that loads says much at once. */
+  /** Notifies the views once per animation frame, since a loading page reports a lot at once. */
   #changed(): void {
     this.#frame ||= requestAnimationFrame(() => {
       this.#frame = 0;
@@ -157,14 +157,14 @@ export class SeenPage {
 const PageCtx = createContext<SeenPage | null>(null);
 export const SeenPageProvider = PageCtx.Provider;
 
-/** The page that the inspector looks at. The caller is drawn anew whenever something is heard of the page. */
+/** The inspected page. The caller renders again whenever the page reports something. */
 export function useSeenPage(): SeenPage {
   const page = useContext(PageCtx)!;
   useSyncExternalStore(page.subscribe, page.version);
   return page;
 }
 
-/** Watches the tab's page as long as the caller is there. */
+/** Watches the tab's page while the caller is mounted. */
 export function useWatchedPage(tabId: string): SeenPage {
   const [page] = useState(() => new SeenPage(tabId));
   useEffect(() => page.watch(), [page]);

@@ -11,7 +11,7 @@ export const Filter = ({ label, words, onChange }: { label: string; words: strin
   />
 );
 
-/** A choice of one of several; `options` are their names by value. */
+/** A choice between several options; `options` maps values to names. */
 export function Pick<Names extends Record<string, string>>({
   label,
   tip,

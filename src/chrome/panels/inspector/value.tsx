@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { SeenPart, SeenValue } from '../../../shared/inspected.ts';
 import { useSeenPage } from './seen-page.ts';
 
-/** A value of the page. One that has parts can be opened. */
+/** A value from the page, expandable if it has parts. */
 export function Value({ value }: { value: SeenValue }) {
   const page = useSeenPage();
   const [parts, setParts] = useState<SeenPart[] | string | null>(null);

@@ -9,7 +9,7 @@ const PROBLEMS: Record<string, string> = {
   timeout: 'The anonymous password check timed out.',
 };
 
-/** Looks for passwords that are known to others. One check runs at a time, and ends with the panel. */
+/** Checks for leaked passwords. Only one check runs at a time, and it ends when the panel closes. */
 export function useBreachCheck() {
   const [isRunning, setRunning] = useState(false);
   const [result, setResult] = useState<Result | null>(null);
@@ -35,7 +35,7 @@ export function useBreachCheck() {
     return null;
   };
 
-  /** What the check has found about a login; null for one that was changed since. */
+  /** What the check found out about a login; null if the login has changed since. */
   const findingOf = ({ id, updatedAt }: CredentialMetadata): string | null => {
     const finding = result && updatedAt <= result.at ? result.findings.get(id) : undefined;
     if (!finding) return null;

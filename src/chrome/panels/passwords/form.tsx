@@ -7,7 +7,7 @@ type PanelFormProps = {
   error?: string;
   submit: string;
   disabled?: boolean;
-  /** Further buttons beside those that every form has. */
+  /** Extra buttons besides those that every form has. */
   more?: ReactNode;
   children?: ReactNode;
   onSubmit(): unknown;
@@ -15,7 +15,7 @@ type PanelFormProps = {
   'data-id'?: string;
 };
 
-/** A form in the place of the list, until it is sent or left; Escape leaves it. */
+/** A form in place of the list, until it is submitted or left; Escape leaves it. */
 export function PanelForm({
   title,
   note,
@@ -58,7 +58,7 @@ export function PanelForm({
 type FieldProps = Omit<ComponentProps<'input'>, 'onChange'> & {
   label: string;
   onChange(value: string): void;
-  /** Whether this field has the keyboard when the form opens. */
+  /** Whether this field has focus when the form opens. */
   first?: boolean;
 };
 

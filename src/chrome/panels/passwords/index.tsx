@@ -18,7 +18,7 @@ import './passwords.css';
 import { PolicyForm } from './policy-form.tsx';
 import { CsvForm, ExportForm, ImportForm, ImportReview, type Review } from './transfer.tsx';
 
-/** What stands in the place of the list. */
+/** What is shown in place of the list. */
 type Form =
   | { kind: 'login'; login?: CredentialMetadata }
   | { kind: 'policy' | 'export' | 'import' | 'csv' }
@@ -37,7 +37,7 @@ function Vault() {
   const field = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState('');
   const [onlyFound, setOnlyFound] = useState(false);
-  // Most people open the panel to sign in to the page in front.
+  // Most people open the panel to sign in to the active page.
   const [site] = useState(() => URL.parse(activeTab?.url ?? '')?.origin);
   const [chosenId, setOpenId] = useState<string | null>();
   const [form, setForm] = useState<Form | null>(null);
@@ -55,7 +55,7 @@ function Vault() {
     setForm(null);
     setNotice(next ?? null);
   };
-  /** Does something that needs no form, and shows what came of it. */
+  /** Performs an action that needs no form, and shows the result. */
   const run = async (act: Promise<Notice | null>) => {
     setNotice(null);
     setNotice(await act);
@@ -177,7 +177,7 @@ function Vault() {
             onEdit={() => open({ kind: 'login', login })}
             onDelete={() => {
               void asked(vantle.passwords.delete(login.id));
-              field.current?.focus(); // the element that had the keyboard goes away
+              field.current?.focus(); // the focused element goes away
             }}
           />
         )}

@@ -3,7 +3,7 @@ import { keyringAdvice } from '../../../shared/no-keyring.ts';
 import { bootRecord } from '../../state/boot-record.ts';
 import { asked } from './logins.ts';
 
-/** Stands in place of the logins when they cannot be reached, and says why. */
+/** Shown in place of the logins when they can't be accessed, with the reason. */
 export function Locked({ error, onRetry }: { error: string; onRetry?(): void }) {
   const startOver = async () => {
     if ((await asked(vantle.passwords.startOver())).ok) onRetry?.();

@@ -32,7 +32,7 @@ export function LoginDetails({ login, canFill, onFill, onEdit, onDelete }: Login
     return () => clearTimeout(timer);
   }, [copied]);
 
-  /** Fetches the password. The user is asked in a native box each time, unless the password is in sight. */
+  /** Fetches the password. A native dialog asks the user each time, unless the password is already visible. */
   const reveal = async () => {
     const answer = await asked(vantle.passwords.reveal({ id, origin }));
     return answer.ok ? answer.password : null;

@@ -10,7 +10,7 @@ const PROBLEMS: Record<string, string> = {
   full: 'The vault is full. Delete a login first.',
 };
 
-/** A form that changes `login`, or without one adds a login, which is taken to be for the page that is open. */
+/** A form that edits `login` or, without one, adds a login, which is assumed to be for the open page. */
 export function LoginForm({ login, url, onDone }: { login?: CredentialMetadata; url: string; onDone(): void }) {
   const [origin, setOrigin] = useState(login?.origin ?? url);
   const [username, setUsername] = useState(login?.username ?? '');

@@ -8,20 +8,20 @@ import { TileIcon } from '../../ui/tile-icon.tsx';
 
 type LoginListProps = {
   logins: readonly CredentialMetadata[];
-  /** Called when the last of `logins` is in sight. */
+  /** Called when the last of `logins` is visible. */
   onEnd(): void;
-  /** The login that shows its details. */
+  /** The login whose details are shown. */
   openId: string | null;
   onOpen(id: string | null): void;
   findingOf(login: CredentialMetadata): string | null;
   details(login: CredentialMetadata): ReactNode;
-  /** Stands after the last login. */
+  /** Shown after the last login. */
   children: ReactNode;
 };
 
 const ROW = 42;
 
-/** Only the rows in sight are drawn. The arrow keys go through all of them; Tab stops at one. */
+/** Only visible rows are drawn. The arrow keys move through all of them; Tab stops at one. */
 export function LoginList({ logins, onEnd, openId, onOpen, findingOf, details, children }: LoginListProps) {
   const scroller = useRef<HTMLElement>(null);
   const [current, setCurrent] = useState(0);
@@ -33,7 +33,7 @@ export function LoginList({ logins, onEnd, openId, onOpen, findingOf, details, c
     overscan: 6,
     rangeExtractor: (range) => {
       const visible = defaultRangeExtractor(range);
-      // The row that has the keyboard stays in the document, wherever the list is scrolled to.
+      // The focused row stays in the document, wherever the list is scrolled.
       return current >= range.count || visible.includes(current)
         ? visible
         : [...visible, current].sort((a, b) => a - b);
@@ -44,7 +44,7 @@ export function LoginList({ logins, onEnd, openId, onOpen, findingOf, details, c
   useEffect(() => {
     if (isAtEnd) onEnd();
   }, [isAtEnd]);
-  // The list begins at the login that is open, also when the user comes back from a form.
+  // The list starts at the open login, also when the user returns from a form.
   const hasCome = logins.length > 0;
   useLayoutEffect(() => {
     const index = logins.findIndex(({ id }) => id === openId);

@@ -4,14 +4,14 @@ import type { CredentialMetadata } from '../../../shared/bridge/passwords.ts';
 import type { RouteAnswer } from '../../../shared/bridge/bridge-port-protocol.ts';
 import { idInUse } from '../../state/refs.ts';
 
-/** What the panel says after an action. When there is a `rollbackId`, the action can still be undone. */
+/** What the panel says after an action. With a `rollbackId`, the action can still be undone. */
 export type Notice = { text: string; isError?: true; rollbackId?: string };
 export const problem = (text: string): Notice => ({ text, isError: true });
 
 const FAILED = { ok: false, error: 'failed' } as const;
 export type Asked<Answer> = Answer | typeof FAILED;
 
-/** The answer to a request; a failure when the main process gave none. */
+/** The response to a request; a failure if the main process sent none. */
 export async function asked<Answer>(request: Promise<Answer>): Promise<Asked<NonNullable<Answer>>> {
   try {
     return (await request) ?? FAILED;
@@ -22,7 +22,7 @@ export async function asked<Answer>(request: Promise<Answer>): Promise<Asked<Non
 
 type Logins = Asked<RouteAnswer<'vantle:passwords:list'>>;
 
-/** How many logins are asked for at a time: enough to fill any window. Thousands would take the frame's time for nothing. */
+/** How many logins are requested at a time: enough to fill any window. Thousands would slow down the frame for nothing. */
 const PART = 100;
 
 /** The logins that the panel opens with, until the vault changes. */
@@ -38,7 +38,7 @@ function remember(answer: Logins): void {
   });
 }
 
-/** The logins that fit the query, as far as somebody has scrolled. They follow what pages and other windows save. */
+/** The logins that match the query, as far as the user has scrolled. Updated when pages and other windows save some. */
 export function useLogins(query: string, ids: string[] | null) {
   const [answer, setAnswer] = useState<Logins | null>(known);
   const [parts, setParts] = useState(1);
@@ -50,7 +50,7 @@ export function useLogins(query: string, ids: string[] | null) {
     setAnswer(next);
     if (!query && !ids && parts === 1) remember(next);
   }, [query, ids, parts]);
-  // The logins are asked for before the panel's first picture, so that the rows come with it.
+  // Request the logins before the panel first paints, so that the rows appear with it.
   useLayoutEffect(() => {
     void reload();
     return vantle.onPasswordsChanged(() => void reload());
@@ -67,7 +67,7 @@ export function useLogins(query: string, ids: string[] | null) {
   };
 }
 
-/** What to say about an error; null when the user has called the action off. */
+/** The message for an error; null if the user canceled the action. */
 const reading = (error: string, words: Record<string, string>, otherwise: string): Notice | null =>
   error === 'cancelled' ? null : problem(words[error] ?? otherwise);
 

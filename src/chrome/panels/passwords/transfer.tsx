@@ -97,7 +97,7 @@ const CSV_PROBLEMS: Record<string, string> = {
   unsupported: 'This file contains no exported passwords: it needs columns called url, username and password.',
 };
 
-/** Other browsers lock their passwords away; only a file that they write themselves gets them out. */
+/** Other browsers lock their passwords away; only a file that they export themselves gets them out. */
 export function CsvForm({ onDone, onReview }: Done & { onReview(review: Review): void }) {
   const [error, setError] = useState('');
   const choose = async () => {

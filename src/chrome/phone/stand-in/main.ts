@@ -45,7 +45,7 @@ const app = createNativeApp(
   { serviceOrigin: params.get('service')!, tabs: Number(params.get('tabs') ?? 8) },
 );
 
-/** Reached by tests, and from the console. */
+/** Used by tests and from the console. */
 const standIn = { calls: [] as Call[], tell: app.tell, native: app.native };
 Object.assign(globalThis, { standIn });
 
@@ -57,7 +57,7 @@ byId('keyboard').onclick = () => {
 };
 drawer.addEventListener('load', () => {
   (drawer.contentWindow as unknown as { browser: Native }).browser = app.native;
-  drawer.contentWindow!.addEventListener('contextmenu', (event) => event.preventDefault()); // a phone's app has no menu of the engine's
+  drawer.contentWindow!.addEventListener('contextmenu', (event) => event.preventDefault()); // a phone's app doesn't show the engine's menu
 });
 drawer.src = 'phone.html';
 app.start();

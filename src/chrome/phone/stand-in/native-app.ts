@@ -244,7 +244,7 @@ export function createNativeApp(
       event,
       (listener: (value: never) => void) => {
         listeners.set(event, listener);
-        setTimeout(() => update(event)); // the frame is still drawing for the first time
+        setTimeout(() => update(event)); // the frame is still rendering for the first time
       },
     ]),
   ]) as Native;

@@ -8,7 +8,7 @@ export type Align = 'start' | 'center' | 'end';
 export const pointAnchor = (x: number, y: number): Anchor => ({ kind: 'rect', rect: { x, y, width: 0, height: 0 } });
 
 /**
- * The anchor in the form that the positioning asks for: an element, which may be drawn anew meanwhile, or something that measures like
+ * The anchor as the positioning code needs it: an element, which may be re-created in the meantime, or something that can be measured like
  * one.
  */
 export function useAnchor(anchor: Anchor) {

@@ -9,14 +9,14 @@ import './overlay.css';
 
 type DialogProps = {
   title: string;
-  /** A picture before the title. */
+  /** Shown before the title. */
   icon?: ReactNode;
   onClose(): void;
   width?: number;
   height?: number;
-  /** Set when the content draws its own heading; a lone close button then stands in the corner. */
+  /** Set if the content draws its own heading; the close button is then alone in the corner. */
   hideHeader?: boolean;
-  /** A sheet hangs on an edge of the window and fills its length. */
+  /** A sheet sits on an edge of the window and fills its length. */
   sheet?: 'left' | 'right' | 'bottom';
   children: ReactNode;
   'data-id'?: string;
@@ -25,7 +25,7 @@ type DialogProps = {
 /** What a dialog asks. It is read out with the title, while the focus is already at the answers. */
 export const Question = Base.Description;
 
-/** A card over the dimmed window. It is mounted for as long as its owner wants it shown. */
+/** A card over the dimmed window. It is mounted for as long as its owner wants to show it. */
 export function Dialog({
   title,
   icon,

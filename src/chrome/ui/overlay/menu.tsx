@@ -16,22 +16,22 @@ type MenuProps = {
   open: boolean;
   anchor: Anchor;
   items: MenuItem[];
-  /** The least width; long rows make the menu wider. */
+  /** Minimum width; long rows make the menu wider. */
   width?: number;
   side?: Side;
   align?: Align;
   offset?: number;
   label?: string;
-  /** True when the menu opened under a finger that is still down. Lifting that finger picks nothing and closes nothing. */
+  /** True if the menu opened under a finger that is still down. Lifting that finger picks nothing and closes nothing. */
   touchArming?: boolean;
-  /** The rows whose own menus open with this one, each within the menu of the row before. */
+  /** The rows whose submenus open with this menu, each within the previous one's. */
   openedAt?: string[] | undefined;
-  /** Whether the menu shows its first row as chosen. The menu finds that out by itself, except for a press in a visited page. */
+  /** Whether the menu highlights its first row. The menu detects this itself, except after a press in a visited page. */
   byKeyboard?: boolean;
-  /** Keeps the menu drawn while it is closed, so that a long one opens at once. */
+  /** Keeps the closed menu rendered, so that a long one opens instantly. */
   warm?: boolean;
   onPick(row: MenuRow): void;
-  /** Called when the menu should close. After a pick the reason is "select", unless the row lets the menu stay. */
+  /** Called when the menu should close. After a pick, the reason is "select", unless the row keeps the menu open. */
   onDismiss(reason: DismissReason): void;
   'data-id'?: string;
 };
@@ -69,14 +69,14 @@ export function Menu(props: MenuProps) {
         row.click();
         way.shift();
       }
-      if (way.length > 0) frame = requestAnimationFrame(next); // the menu behind the row is drawn a moment later
+      if (way.length > 0) frame = requestAnimationFrame(next); // the row's submenu is drawn a moment later
     });
     return () => cancelAnimationFrame(frame);
   }, [open, openedAt]);
 
   const passOn = useKeysAfterEscape(open);
 
-  // Rows keep the functions that they were drawn with, so these must call the newest ones.
+  // Rows keep the functions they were rendered with, so these must call the latest ones.
   const latest = useRef({ onPick, onDismiss });
   useLayoutEffect(() => {
     latest.current = { onPick, onDismiss };
@@ -124,7 +124,7 @@ export function Menu(props: MenuProps) {
             onKeyDown={(event) => {
               if (passOn.take(event)) return;
               if (event.key !== 'Tab' || event.target instanceof HTMLInputElement) return;
-              event.preventDefault(); // otherwise the focus would wander off while the menu stays
+              event.preventDefault(); // otherwise, focus would move away while the menu stays open
               latest.current.onDismiss('escape');
             }}
           >
@@ -155,7 +155,7 @@ export function PaneItem({
   return <Base.Item {...rest} closeOnClick={false} className={`menu-row ${className}`} onClick={onPick} />;
 }
 
-/** Marks an end of the menu behind which there are more rows. */
+/** Marks an end of the menu beyond which there are more rows. */
 const More = ({ up = false }: { up?: boolean }) => (
   <div className={`menu-more ${up ? 'up' : ''}`} aria-hidden>
     {up ? <ChevronUp size={13} /> : <ChevronDown size={13} />}
@@ -173,7 +173,7 @@ function Rows({ items, pick, closeAll }: RowsProps) {
   ));
 }
 
-/** What a menu shows often arrives in pieces; only the rows that it changes are drawn again. */
+/** A menu's content often arrives in pieces; only the rows that it changes are rendered again. */
 const Row = memo(
   function Row({ item, pick, closeAll }: { item: MenuItem } & Omit<RowsProps, 'items'>) {
     if (isSeparator(item)) return <Base.Separator className="menu-rule" />;
@@ -290,9 +290,7 @@ function rowProps(row: MenuRow) {
   };
 }
 
-/**
- * On a busy machine a menu has the keyboard for a while after Escape. What is typed then is for the page that had the keyboard before.
- */
+/** On a busy machine, a menu keeps focus for a while after Escape. What is typed then is meant for the page that had focus before. */
 function useKeysAfterEscape(open: boolean): { begin(): void; take(event: KeyboardEvent): boolean } {
   const state = useRef({ isFromPage: false, isLeft: false, wasOpen: false });
   if (open && !state.current.wasOpen)
@@ -324,7 +322,7 @@ function reasonOf(reason: string): DismissReason {
   return reason === 'focus-out' ? 'focus' : 'outside';
 }
 
-/** Whether the menu takes picks. False after a long press has opened it, until the next press begins. */
+/** Whether the menu accepts picks. False after a long press has opened it, until the next press begins. */
 function useArming(open: boolean, touchArming: boolean): RefObject<boolean> {
   const armed = useRef(true);
   useEffect(() => {
@@ -345,8 +343,8 @@ function useArming(open: boolean, touchArming: boolean): RefObject<boolean> {
 
 function useFirstRow(open: boolean, popup: RefObject<HTMLElement | null>, byKeyboard?: boolean): void {
   useEffect(watchModality, []);
-  // A menu that stays drawn would open where it was left, so it goes back to its top. That happens after the pick is carried out:
-  // scrolling waits for the layout.
+  // A menu that stays rendered would open where it was left, so it scrolls back to the top. That happens after the pick is carried out:
+  // scrolling waits for layout.
   useEffect(() => {
     if (!open) requestAnimationFrame(() => popup.current?.scrollTo(0, 0));
   }, [open, popup]);

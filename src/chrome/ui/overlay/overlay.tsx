@@ -12,7 +12,7 @@ type OverlayProps = {
   align?: Align;
   offset?: number;
   label: string;
-  /** Called on Escape or a press outside. */
+  /** Called on Escape or a click outside. */
   onDismiss(): void;
   width?: number;
   style?: CSSProperties;
@@ -20,7 +20,7 @@ type OverlayProps = {
   'data-id'?: string;
 };
 
-/** A raised box beside its anchor. It follows the anchor and scrolls when the room beside it is short. */
+/** A raised box beside its anchor. It follows the anchor, and scrolls if there is too little room. */
 export function Overlay({
   open,
   anchor,

@@ -6,10 +6,10 @@ import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
 const SHOW_AFTER_MS = 450;
-/** How long after a tooltip has gone the next one shows at once, for somebody who moves on to a neighbour. */
+/** How long after a tooltip has closed the next one appears immediately, for users who move on to a neighbor. */
 const WARM_MS = 500;
 
-/** On which side of an element its tooltip stands. In a column of icons a tooltip below one icon would cover the next. */
+/** Which side of an element its tooltip is on. In a column of icons, a tooltip below one icon would cover the next. */
 function sideOf(element: Element): Side {
   const rail = element.closest('.rail');
   return !rail ? 'bottom' : rail.matches('.right') ? 'left' : 'right';
@@ -18,8 +18,8 @@ function sideOf(element: Element): Side {
 type Shown = { element: HTMLElement; text: string };
 
 /**
- * One tooltip for the whole frame: it reads `data-tip` of whatever is under the pointer or has the keyboard's focus, so
- * that lists of thousands of rows carry no component for it.
+ * One tooltip for the whole frame: it reads `data-tip` from whatever is under the pointer or has keyboard focus, so that lists of thousands
+ * of rows need no component for it.
  */
 export function TooltipHost() {
   const [shown, setShown] = useState<Shown | null>(null);

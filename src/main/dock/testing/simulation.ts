@@ -14,7 +14,7 @@ export function seeded(seed: number): Random {
   };
 }
 
-/** What the users did, by names that no id has: a tab's title, an app's and a group's. */
+/** What the users did, by names that are never ids: the titles of tabs, apps, and groups. */
 export type Expected = { tabs: Set<string>; apps: Set<string>; groups: Set<string> };
 
 type Page = {
@@ -30,11 +30,11 @@ type Page = {
 
 export class Simulation {
   readonly expected: Expected = { tabs: new Set(), apps: new Set(), groups: new Set() };
-  /** Where tabs are that were visited from one window only. */
+  /** The addresses of tabs that only one window navigated. */
   readonly addresses = new Map<string, { webContentsId: number; url: string }>();
   readonly pages: Page[] = [];
   scope: DockScope;
-  /** Work that main or a window has put off for a little later. */
+  /** Work that main or a window has deferred. */
   #timers: (() => void)[] = [];
   readonly #random: Random;
   #names = 0;
@@ -48,7 +48,7 @@ export class Simulation {
     for (const { title } of dock.groups) this.expected.groups.add(title);
   }
 
-  /** Main starts (again) with this dock; there are no windows yet. */
+  /** Main starts or restarts with this dock; there are no windows yet. */
   open(dock: DockStructure, store?: DockStore): DockScope {
     this.pages.length = 0;
     this.#timers = [];
@@ -95,7 +95,7 @@ export class Simulation {
     return page;
   }
 
-  /** The page goes at once; what it sent before still arrives. */
+  /** The page closes at once; messages it already sent still arrive. */
   closeWindow(page: Page): void {
     page.client.dispose();
     while (page.toMain.length > 0) page.toMain.shift()!();
@@ -103,7 +103,7 @@ export class Simulation {
     this.pages.splice(this.pages.indexOf(page), 1);
   }
 
-  /** One random thing happens: a user does something, or a message arrives somewhere. */
+  /** Performs one random step: a user action or the delivery of a message. */
   async step(): Promise<void> {
     const waiting = this.#queues().filter(({ length }) => length > 0);
     const ready = this.pages.filter((page) => page.ready);
@@ -112,7 +112,7 @@ export class Simulation {
     for (let turn = 0; turn < 4; turn++) await Promise.resolve();
   }
 
-  /** Everybody stops typing and every message arrives. */
+  /** All users stop, and every message is delivered. */
   async settle(): Promise<void> {
     for (;;) {
       const next = this.#queues().find(({ length }) => length > 0);
@@ -150,7 +150,7 @@ export class Simulation {
     });
   }
 
-  /** Something happens in a window. */
+  /** Applies a change in a window. */
   change(page: Page, patch: Partial<DockModel>): void {
     page.model = { ...page.model, ...patch };
     count(page);
@@ -162,7 +162,7 @@ export class Simulation {
     if (change) this.change(page, change);
   }
 
-  /** What the user does next, or null where it cannot be done. */
+  /** The user's next action, or null if it is not possible. */
   #draw(page: Page): Partial<DockModel> | null {
     const { tabs, apps, groups } = page.model;
     const { expected } = this;
@@ -258,7 +258,7 @@ export class Simulation {
   }
 }
 
-/** Counts as the chrome page does, from what the window has seen, so that two windows often draw the same id. */
+/** Counts like the chrome page, from what the window has seen, so that two windows often pick the same id. */
 function count(page: Page): number {
   const { tabs, apps, groups } = page.model;
   return (page.last = Math.max(

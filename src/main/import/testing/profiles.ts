@@ -7,10 +7,10 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { gunzipSync } from 'node:zlib';
 
-/** When the files were taken. */
+/** When the files were captured. */
 export const TAKEN_AT = Date.parse('2026-12-30T23:00:00Z');
 
-/** Unpacks the files of a profile into the folder, and answers where each of them is. */
+/** Unpacks a profile's files into the folder and returns the path of each. */
 export function layProfile(browser: 'chromium' | 'firefox', folder: string): Record<string, string> {
   mkdirSync(folder, { recursive: true });
   const packed = join(import.meta.dirname, browser);
@@ -23,7 +23,7 @@ export function layProfile(browser: 'chromium' | 'firefox', folder: string): Rec
   );
 }
 
-/** A Firefox that has the database open, locked and half written at this moment, as it does while it runs. Its pages were visited just now. */
+/** Simulates a running Firefox, with its database open, locked, and half written. Its pages were visited just now. */
 export function runFirefox(places: string, fill: (database: DatabaseSync) => void = () => {}): DatabaseSync {
   const database = new DatabaseSync(places);
   database.exec('PRAGMA locking_mode = EXCLUSIVE; PRAGMA wal_autocheckpoint = 0; BEGIN');
@@ -34,7 +34,7 @@ export function runFirefox(places: string, fill: (database: DatabaseSync) => voi
   return database;
 }
 
-/** Adds bookmarks, spread over folders, and as many visited pages. */
+/** Adds bookmarks across several folders, and as many visited pages. */
 export function addMany(database: DatabaseSync, bookmarks: number, folders: number): void {
   const page = database.prepare(
     'INSERT INTO moz_places (id, url, title, visit_count, last_visit_date, guid) VALUES (?, ?, ?, 3, ?, ?)',

@@ -14,17 +14,17 @@ export async function startToolSite() {
   const valid = new Set<string>();
   const site = {
     url: '',
-    /** Where people sign in: another one, to a browser. */
+    /** The sign-in site, which browsers treat as a different one. */
     accounts: '',
-    /** Names of the tools that were called. */
+    /** Names of the tools called so far. */
     calls: [] as string[],
-    /** A line for each request: its host, whether it had "Authorization", and its "X-Key". */
+    /** One line per request: its host, whether it had "Authorization", and its "X-Key". */
     keys: [] as string[],
     renewals: 0,
-    /** Lets the waiting calls of the tool "wait" end. */
+    /** Lets pending calls of the tool "wait" finish. */
     release: () => {},
     expire: () => valid.clear(),
-    /** Like a restart of the server: it still knows its people, and none of its sessions. */
+    /** Simulates a server restart: users are kept, sessions are lost. */
     restart: () => sessions.clear(),
     close: () => {
       server.closeAllConnections();
@@ -128,7 +128,7 @@ export async function startToolSite() {
         renewing.set(token, false);
         return json(response, 200, newTokens());
       }
-      valid.clear(); // somebody has stolen it, as it seems
+      valid.clear(); // a reused token looks stolen
       renewing.clear();
       return json(response, 400, { error: 'invalid_grant' });
     }

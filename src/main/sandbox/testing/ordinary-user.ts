@@ -5,7 +5,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { appRoot } from '../../base/paths.ts';
 
-/** The user that the tests' set-up makes. */
+/** The user created by the test setup. */
 export const USER = 'quib-tests';
 
 export function sh(script: string, user = USER): { code: number | null; output: string } {
@@ -15,7 +15,7 @@ export function sh(script: string, user = USER): { code: number | null; output: 
   return { code: status, output: stdout + stderr };
 }
 
-/** Why tests of accounts cannot run here, or "". */
+/** Why account tests can't run here, or "". */
 export const whyNot = (() => {
   if (process.getuid?.() !== 0) return 'making accounts needs root';
   if (spawnSync('id', ['-u', USER]).status !== 0) return `there is no user ${USER}`;
@@ -31,8 +31,8 @@ export const idsOfUser = (): { uid: number; gid: number } => {
 };
 
 /**
- * Puts a program into the folder that answers yes for the user. Programs that find the folder first on PATH are never asked. Call the
- * result at the end.
+ * Puts a `pkexec` that always says yes into the folder. Programs with this folder first on PATH are never prompted. Call the result at the
+ * end.
  */
 export function sayYes(folder: string): () => void {
   const rule = `/etc/sudoers.d/${USER}-${randomUUID().slice(0, 8)}`;

@@ -6,11 +6,11 @@ import { ProjectAccounts, toolPlaces } from '../index.ts';
 export type Work = {
   initialize(id: string, origin: string, folder: string): Promise<void>;
   teardown(id: string, origin: string): Promise<void>;
-  /** Ends what a site loses together with its right to run programs. */
+  /** Ends what a site loses with its permission to run programs. */
   endAllOf(origin: string): Promise<void>;
-  /** Runs a program as a project's folder wants it. */
+  /** Runs a program the way a project's folder requires. */
   run(folder: string, script: string, env?: Record<string, string>): Promise<{ code: number | null; output: string }>;
-  /** Like `run`, but answers with the first line of output while the program goes on. */
+  /** Like `run`, but returns the first line of output while the program keeps running. */
   begin(folder: string, script: string): Promise<string>;
   end(): Promise<void>;
 };

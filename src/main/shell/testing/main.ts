@@ -14,7 +14,7 @@ export function startMain() {
   const platform = fakePlatform();
   const settings = settingsFor('https://quibnet.test');
   const shell = createShell({ platform, settings, userData, version: '1.0', capabilities });
-  /** Sends a command as the window's chrome page does. */
+  /** Sends a command like the window's chrome page would. */
   const ask = (window: Window, command: string, args?: unknown) =>
     platform.invoke(window, 'vantle:invoke', command, args);
   return {
@@ -27,7 +27,7 @@ export function startMain() {
       await ask(window, 'ready');
       return window;
     },
-    /** Everything that the window was told since this was last called. */
+    /** Everything sent to the window since the last call. */
     told: (window: Window) =>
       (window as FakeWindow).contents.sent
         .splice(0)

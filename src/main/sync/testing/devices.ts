@@ -17,7 +17,7 @@ import { type IdentitySync, type SyncState, syncOf } from '../index.ts';
 import { type RecoveryAction, runRecovery } from '../recovery.ts';
 
 type Place = { userId: string; collection: string; part: string };
-/** The local service, described here since it lies outside of what the main process may import. */
+/** The local service. Described here because the main process may not import from its folder. */
 type Service = {
   host: LocalHost;
   signIn(person: string): string;
@@ -27,7 +27,7 @@ type Service = {
     behave(request: string, behaviour?: { delay?: number; fault?: 'drop' | 'lost' | 'refuse' | 'late' }): void;
     setDown(isDown: boolean): void;
     forget(): void;
-    /** The last code that was sent to this person's address. */
+    /** The last code sent to this person's address. */
     code(person: string): string;
     documents: {
       empty(userId: string): void;
@@ -52,11 +52,11 @@ export type Device = {
   allows: boolean;
   /** The codes that this device showed with those questions. */
   asked: string[];
-  /** Whether its user says that the characters are the same, when the device has been given a key itself. */
+  /** Whether its user confirms that the characters match, after the device has received a key. */
   trusts: boolean;
-  /** Resolves when the device's sync is in this state. */
+  /** Resolves when the device's sync reaches this state. */
   becomes(is: SyncState['is']): Promise<void>;
-  /** Does what a user chooses, typing `enter` wherever the device asks for text. Answers what the user is told in the end. */
+  /** Carries out a user's choice, typing `enter` wherever the device asks for text. Returns the final message to the user. */
   recover(action: RecoveryAction, enter: string | (() => string)): Promise<string>;
 };
 

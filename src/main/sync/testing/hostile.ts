@@ -2,7 +2,7 @@
 export type Step = { op: string; device: number; pick: number };
 export type World = { ops: readonly string[]; devices: number; play(steps: readonly Step[]): string | undefined };
 
-/** The shortest order that goes wrong, and how. Empty when none does. */
+/** The shortest sequence that fails, and how. Empty if none does. */
 export function firstLoss(world: World, runs: number): string {
   for (let seed = 1; seed <= runs; seed++) {
     const draw = dice(seed);

@@ -5,7 +5,7 @@ import type { Fields } from '../connection.ts';
 import { formatted, seenValue } from './values.ts';
 
 const MOST = 1000;
-/** A page can say more in a moment than anybody reads in a day, and all of it goes through the window. */
+/** A page can log more in a moment than anyone reads in a day, and all of it passes through the window. */
 const TELL_MS = 50;
 const MOST_A_SECOND = 500;
 const LEVELS: Record<string, ConsoleEntry['level']> = {
@@ -17,7 +17,7 @@ const LEVELS: Record<string, ConsoleEntry['level']> = {
   assert: 'error',
   clear: 'clear',
 };
-/** Counts over all pages, so that no entry has a number that was there before. */
+/** Counts across all pages, so that numbers are never reused. */
 let lastSeq = 0;
 
 export class PageConsole {
@@ -25,7 +25,7 @@ export class PageConsole {
   #entries: ConsoleEntry[] = [];
   #untold: ConsoleEntry[] = [];
   #timer: NodeJS.Timeout | undefined;
-  /** How many entries may be told now. A page that begins has much to say, and may. */
+  /** How many entries may be sent now. A page that is loading may log a lot. */
   #allowed = MOST;
   #lastTold = 0;
   document = 0;
@@ -42,7 +42,7 @@ export class PageConsole {
     clearTimeout(this.#timer);
   }
 
-  /** Another document has come. */
+  /** A new document has loaded. */
   went(document: number, url: string): void {
     this.document = document;
     this.#add('page', [], { text: fromEngineAddress(url) });
@@ -105,7 +105,7 @@ export class PageConsole {
   }
 }
 
-/** The newest entries, with a word about those that were left out. */
+/** The newest entries, with a note about those that were left out. */
 function newest(entries: ConsoleEntry[], most: number): ConsoleEntry[] {
   if (entries.length <= most) return entries;
   const left = entries.slice(0, entries.length - most);

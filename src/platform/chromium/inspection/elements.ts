@@ -39,7 +39,7 @@ export class PageElements {
     this.#send = send;
   }
 
-  /** The engine tells changes only of what was asked for, so nodes further down are asked for as well. */
+  /** The engine reports changes only in nodes that were requested, so deeper nodes are requested as well. */
   async document(depth: number, open: number[]): Promise<SeenNode> {
     const { root } = await this.#send('DOM.getDocument', { depth, pierce: true });
     const tree = seenNode(root);
@@ -48,7 +48,7 @@ export class PageElements {
       found = false;
       for (const node of below(tree)) {
         if (!missing.delete(node.id) || node.children || !node.count) continue;
-        const children = await this.#children(node.id).catch(() => null); // the element left the document just now
+        const children = await this.#children(node.id).catch(() => null); // the element was just removed from the document
         if (!children) continue;
         node.children = children;
         found = true;
@@ -59,7 +59,7 @@ export class PageElements {
 
   async element(pointed: Pointed): Promise<SeenElement> {
     const nodeId = await this.#find(pointed);
-    // The engine tells styles only where it also watches the document, so both are switched on.
+    // The engine reports styles only if it also observes the document, so both are enabled.
     await (this.#styles ??= this.#send('DOM.enable').then(() => this.#send('CSS.enable')));
     const { node } = await this.#send('DOM.describeNode', { backendNodeId: nodeId });
     const known = await this.#known(nodeId);
@@ -135,7 +135,7 @@ export class PageElements {
 
   async #known(id: number): Promise<number> {
     const push = () => this.#send('DOM.pushNodesByBackendIdsToFrontend', { backendNodeIds: [id] });
-    // The engine refuses as long as nobody has asked for the document.
+    // The engine refuses until the document has been requested.
     const { nodeIds } = await push().catch(() => this.#send('DOM.getDocument', { depth: 0 }).then(push));
     return nodeIds[0];
   }
@@ -165,7 +165,7 @@ function seenNode(node: Fields): SeenNode {
 
 const isBlank = ({ nodeType, nodeValue }: Fields) => nodeType === 3 && !nodeValue.trim();
 
-/** The rules that hold for the element, the strongest first. */
+/** The rules that apply to the element, strongest first. */
 function rulesOf({ inlineStyle, attributesStyle, matchedCSSRules = [], inherited = [] }: Fields): SeenRule[] {
   const sheet = (rule: Fields): string =>
     rule.origin === 'user-agent'

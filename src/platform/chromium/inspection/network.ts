@@ -7,11 +7,11 @@ import { fromEngineAddress } from '../../../shared/own-address.ts';
 import type { Fields } from '../connection.ts';
 
 const MOST = 3000;
-/** A page that loads says much of each request; whoever watches hears it once in this time. */
+/** A loading page reports a lot about each request; observers get one event per request and interval. */
 const TELL_MS = 100;
 
 type Seen = NetworkEntry & { loader: string; began: number };
-/** What a page remembers of a file that it has loaded. */
+/** What a page knows about a file that it has loaded. */
 export type Loaded = {
   url: string;
   type: string;
@@ -22,7 +22,7 @@ export type Loaded = {
   isDocument: boolean;
 };
 
-/** The page names what has asked for a file, the engine what the file is for. */
+/** The page reports what requested a file, the engine what the file is for. */
 const KINDS: Record<string, string> = {
   img: 'Image',
   script: 'Script',
@@ -41,11 +41,11 @@ export class PageNetwork {
   readonly #seen = new Map<string, Seen>();
   readonly #untold = new Set<Seen>();
   #timer: NodeJS.Timeout | undefined;
-  /** When something was heard last. Orders the news, and is about the time of day. */
+  /** Time of the last event. Orders the entries, and is close to the time of day. */
   #last = 0;
   document = 0;
 
-  /** `wantLoaded` is called when a request ended whose beginning nobody saw. */
+  /** `wantLoaded` is called when a request ends whose start we missed. */
   constructor(mainFrame: string, emit: (entry: NetworkEntry) => void, wantLoaded: () => void) {
     this.#mainFrame = mainFrame;
     this.#emit = emit;
@@ -56,7 +56,7 @@ export class PageNetwork {
     return [...this.#seen.values()].filter((entry) => entry.ts > ts).map(told);
   }
 
-  /** The request that brought a document is part of that document. Other requests for one have brought a file, or nothing. */
+  /** The request that loaded a document belongs to that document. Other document requests led to a file, or to nothing. */
   went(document: number, loader: string): void {
     for (const entry of this.#seen.values()) {
       if (entry.document !== document || entry.loader === loader) continue;
@@ -107,7 +107,7 @@ export class PageNetwork {
     }
   }
 
-  /** Adds the files of the page's own list whose requests we did not see end. */
+  /** Adds files from the page's own list whose requests we did not see end. */
   add(files: Loaded[]): void {
     const known = new Map<string, number>();
     for (const { url, state, type, document } of this.#seen.values())
@@ -226,7 +226,7 @@ function answerOf(response: Fields) {
   };
 }
 
-/** The engine counts from the beginning of the request, and says -1 for what did not take place. */
+/** The engine counts from the start of the request and reports -1 for phases that did not occur. */
 function phasesOf(timing: Fields): Phases {
   const { dnsStart, dnsEnd, connectStart, connectEnd, sendStart, sendEnd, receiveHeadersEnd } = timing;
   const first = [dnsStart, connectStart, sendStart].find((at) => at >= 0) ?? 0;

@@ -16,7 +16,7 @@ export function seenValue(remote: Fields, sessionId: string): SeenValue {
   return { type: 'object', text: cut(preview ? previewText(preview) : description), ...id };
 }
 
-/** What the first text of a message says about the others: "%s is %d" and styles, which are left out. */
+/** Applies the format string that a message may start with: "%s is %d". Styles are left out. */
 export function formatted(args: Fields[], sessionId: string): SeenValue[] {
   const [first, ...rest] = args;
   if (first?.type !== 'string' || !/%[sdifoOc]/.test(first.value)) return args.map((arg) => seenValue(arg, sessionId));

@@ -10,13 +10,13 @@ const root = fileURLToPath(new URL('../../../..', import.meta.url));
 const OLD_MS = 24 * 60 * 60 * 1000;
 const ENGINE = ['/usr/lib/chromium/chromium', '/usr/bin/chromium'];
 
-/** `from`: files and folders of the project. `make` fills the folder that it is given. */
+/** `from`: files and folders of the project. `make` fills the folder it receives. */
 export async function keptFolder(
   name: string,
   from: string[],
   make: (folder: string) => Promise<void>,
 ): Promise<string> {
-  // The build's own way to see whether sources have changed; it lies outside of what this folder may import.
+  // The build's own check for changed sources, which this folder can't import statically.
   const { fingerprint } = (await import(new URL('scripts/sources.mjs', `file://${root}`).href)) as {
     fingerprint(paths: string[]): string;
   };
@@ -39,7 +39,7 @@ export async function keptFolder(
   return kept;
 }
 
-/** What belongs to the run of one engine stays behind. */
+/** Leaves out what belongs to the run of one engine. */
 export function copyEngineProfile(from: string, to: string): void {
   cpSync(from, to, {
     recursive: true,

@@ -17,14 +17,14 @@ import { plainIcon } from './icon.ts';
 import { copyEngineProfile, keptFolder } from './kept.ts';
 
 declare module '../../../shared/page-scripts.ts' {
-  /** What stands in `src/guest/testing`. */
+  /** The scripts in `src/guest/testing`. */
   interface PageScripts {
     'laid-sample': (place: Place, word: string) => void;
     'filter-sample': (order: FilterOrder, word: string) => void;
   }
 }
 
-/** On a busy machine a window takes half a minute to come up. */
+/** On a busy machine a window takes half a minute to open. */
 const LATE = { timeout: 60_000 };
 
 const root = fileURLToPath(new URL('../../../..', import.meta.url));
@@ -37,8 +37,8 @@ const INSTALLED_BY = ['app-install.ts', 'app-server.ts', 'testing/site.ts'].map(
 );
 
 /**
- * Starts the engine with its own profile, which has the page installed already unless a folder is given; everything ends and is
- * removed with `end`.
+ * Starts the engine with its own profile, which already has the page installed unless a folder is given. `end` stops and removes
+ * everything.
  */
 export async function startTestPlatform(options: Partial<ChromiumOptions> = {}) {
   const userData = mkdtempSync(join(tmpdir(), 'quib-platform-'));
@@ -94,10 +94,10 @@ export const plainFile = (path: string): StoredFile => ({
 });
 
 export type TestPlatform = Awaited<ReturnType<typeof startTestPlatform>>;
-/** What the guest's element told, each with its state at that moment: [event, payload, url, canGoBack, loading]. */
+/** The events of the guest's element, each with the state at that moment: [event, payload, url, canGoBack, loading]. */
 export type Told = [event: string, payload: unknown, url: string, canGoBack: boolean, loading: boolean];
 
-/** Puts a guest into the window's page, as the chrome page does, in the place of the one before. */
+/** Puts a guest into the window's page, as the chrome page does, replacing the previous one. */
 export async function openGuest(platform: TestPlatform, window: Window, url: string, style = '', past?: Past) {
   const created = new Promise<Page>((resolve) => {
     const off = platform.contents.on('created', (page) => {
@@ -108,7 +108,7 @@ export async function openGuest(platform: TestPlatform, window: Window, url: str
   });
   const name = `guest${++lastGuest}`;
   const chrome = (script: string) => window.contents.run(script, { gesture: true });
-  // The engine now and then brings a window up without our scripts, and it is loaded again: a guest in it would go with that.
+  // Occasionally the engine opens a window without our scripts, and it is reloaded; a guest in it would be lost.
   const isWhole = async () =>
     window.contents.url !== '' &&
     (await chrome('typeof own')) === 'object' &&
@@ -132,7 +132,7 @@ export async function openGuest(platform: TestPlatform, window: Window, url: str
     told,
     /** Runs on the guest's view in the chrome page. */
     view: (script: string) => chrome(`${name}.${script}`),
-    /** What is told from now until the last load has ended. */
+    /** The events from now until the last load has ended. */
     async during(action: () => unknown): Promise<Told[]> {
       const before = (await told()).length;
       await action();
@@ -187,7 +187,7 @@ export async function serveSite(site: Site): Promise<{ origin: string; port: num
   };
 }
 
-/** The page holds nothing but the real guest element, as the global `own`. */
+/** The page contains nothing but the real guest element, as the global `own`. */
 async function buildTestPage(dist: string): Promise<void> {
   const { build } = await import('vite');
   const page = join(dist, 'chrome');

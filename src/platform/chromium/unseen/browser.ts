@@ -12,28 +12,28 @@ import { LEAVING_MS, NO_TOOLS_FOLDER, waitForProfile, withoutTools } from '../en
 import type { ScriptText } from '../page-scripts.ts';
 import { EnginePage } from './page.ts';
 
-/** Programs by which a page could open the user's mail program, or any other. */
+/** Programs through which a page could open the user's mail program, or any other. */
 const OPENERS = ['xdg-open', 'xdg-email', 'gio', 'gvfs-open', 'kde-open', 'kde-open5'];
 
 export type UnseenOptions = {
-  /** A folder for this engine alone, which goes with it. */
+  /** A folder for this engine alone, deleted when it ends. */
   profile: string;
   program?: string | undefined;
   proxy: number | null;
-  /** What the user's own pages say of the browser. An engine without windows would say that it has none. */
+  /** The user agent of the user's own pages. An engine without windows would reveal that it has none. */
   userAgent: string;
-  /** Base64 SHA-256 of public keys whose certificates need no authority. */
+  /** Base64 SHA-256 of public keys whose certificates are trusted without an authority. */
   trustedKeys: string[];
   scriptText: ScriptText;
 };
 
-/** Resolves when the engine before this one has ended, and its folder is gone. */
+/** Resolves when the previous engine has ended and its folder is deleted. */
 let before: Promise<unknown> = Promise.resolve();
 
 export async function startUnseen(options: UnseenOptions): Promise<UnseenBrowser> {
   const { profile, proxy, userAgent, trustedKeys, scriptText } = options;
   await before;
-  await waitForProfile(profile); // the profile may be one that a killed browser left
+  await waitForProfile(profile); // the profile may be left over from a killed browser
   await rm(profile, { recursive: true, force: true });
   const tools = join(profile, NO_TOOLS_FOLDER);
   withoutTools(tools, OPENERS);
@@ -52,8 +52,8 @@ export async function startUnseen(options: UnseenOptions): Promise<UnseenBrowser
       '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
       ...(proxy === null ? [] : [`--proxy-server=http://127.0.0.1:${proxy}`, '--proxy-bypass-list=<-loopback>']),
       '--enable-features=GlobalPrivacyControl,GlobalPrivacyControlForce', // as in the user's own pages
-      '--disable-features=HardwareMediaKeyHandling,GlobalMediaControls,MediaRouter', // the user's media keys are not for unseen pages
-      '--password-store=basic', // nor is the keyring
+      '--disable-features=HardwareMediaKeyHandling,GlobalMediaControls,MediaRouter', // hidden pages must not get the user's media keys
+      '--password-store=basic', // nor the keyring
       '--disable-quic',
       '--disable-background-networking',
       '--disable-component-update',
@@ -120,7 +120,7 @@ export async function startUnseen(options: UnseenOptions): Promise<UnseenBrowser
     async setCookies(cookies: CookieToSet[]): Promise<void> {
       const set = (some: CookieToSet[]) =>
         connection.send('Storage.setCookies', { browserContextId, cookies: some.map(toEngine) });
-      // The engine takes all cookies or none, and does not say which one it refuses.
+      // The engine accepts either all cookies or none, and does not say which one it refuses.
       await set(cookies).catch(() => Promise.allSettled(cookies.map((cookie) => set([cookie]))));
     },
     async stop(): Promise<void> {

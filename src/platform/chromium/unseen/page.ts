@@ -97,7 +97,7 @@ export class EnginePage implements UnseenPage {
   #heard(method: string, { frameId, type }: Fields): void {
     if (method === 'Page.frameStartedLoading' && frameId === this.#target.targetId) this.#isLoading = true;
     if (method === 'Page.frameStoppedLoading' && frameId === this.#target.targetId) this.#settle();
-    // Nobody is there to answer. A page that asks whether it may be left is left.
+    // Nobody is there to answer. A page that asks before unloading is left anyway.
     if (method === 'Page.javascriptDialogOpening')
       void this.#send('Page.handleJavaScriptDialog', { accept: type === 'alert' || type === 'beforeunload' });
   }

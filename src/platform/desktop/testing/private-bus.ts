@@ -8,9 +8,9 @@ import { connectBus } from '../bus.ts';
 
 export type PrivateBus = {
   address: string;
-  /** Environment for programs that shall see this bus and a home folder of their own. */
+  /** Environment for programs that should use this bus and their own home folder. */
   env: Record<string, string>;
-  /** Starts a keyring that is open, or one that asks for a password nobody can type. */
+  /** Starts an unlocked keyring, or one that asks for a password nobody can type. */
   startKeyring(options?: { locked?: boolean }): Promise<void>;
   stop(): void;
 };

@@ -12,7 +12,7 @@ const text = (most: number) =>
 const activity = () => z.record(z.string(), z.unknown()).catch({});
 const ongoing = () => call<void>()({ ...rule, perMinute: 120, takes: activity });
 
-/** What a program takes as one argument. */
+/** The longest argument a program accepts. */
 const LONGEST_SPEECH = 30_000;
 
 export const alerts = {
@@ -22,10 +22,10 @@ export const alerts = {
     takes: () =>
       z.object({ id: z.coerce.string().min(1).max(200), delaySeconds: z.number(), title: text(200), body: text(1000) }),
   }),
-  /** Without an id all alarms of the app. */
+  /** Without an id, cancels all alarms of the app. */
   'alarm.cancel': call<void>()({ ...rule, takes: () => z.object({ id: z.coerce.string().nullish() }) }),
   'alarm.playAudio': call<void>()({ ...rule, takes: nothing }),
-  /** "tts.state" tells how it goes. */
+  /** "tts.state" reports the progress. */
   'tts.start': call<void>()({
     ...rule,
     perMinute: 60,

@@ -5,7 +5,7 @@ import { call, everyKind } from '../declared.ts';
 
 export type BrowseSession = { id: string; url: string; title: string };
 export type ExtractFormat = 'readability' | 'html' | 'text';
-/** `length` is the number of signs in `content`. */
+/** `length` is the number of characters in `content`. */
 export type ExtractedPage = {
   url: string;
   title: string;
@@ -18,7 +18,7 @@ export type ExtractedPage = {
 
 const rule = { from: everyKind, accounts: 'first', grant: 'browse' } as const;
 
-/** How long a page that was loaded may go on building itself. */
+/** How long a loaded page may take to finish rendering. */
 const settle = { waitForSelector: z.string().optional(), waitMs: z.number().min(0).max(30_000).optional() };
 const format = { format: z.enum(['readability', 'html', 'text']).optional() };
 const id = () => z.string();
@@ -59,7 +59,7 @@ export const browseCalls = {
   }),
   'browse.links': call<PageLink[]>()({ ...rule, takes: named }),
   'browse.eval': call<unknown>()({ ...rule, takes: () => z.object({ id: id(), expression: z.string() }) }),
-  /** A PNG picture as a data URL. */
+  /** A PNG image as a data URL. */
   'browse.screenshot': call<string>()({ ...rule, takes: named }),
   'browse.info': call<BrowseSession>()({ ...rule, takes: named }),
   'browse.close': call<void>()({ ...rule, takes: named }),

@@ -16,7 +16,7 @@ export const browser = {
     takes: () =>
       z.object({ url: z.string().max(4096), appId: text(), title: text(), icon: text(), closeCaller: flag() }),
   }),
-  /** The address of a search engine that the browser does not offer changes nothing. */
+  /** Has no effect for search engines that the browser does not offer. */
   'browser.setSearchEngine': call<void>()({ ...rule, takes: () => z.object({ queryUrl: text() }) }),
   'pwa.install': call<void>()({ ...ofPages, pressed: true, takes: nothing }),
   'billing.purchase': call<void>()({
@@ -40,6 +40,6 @@ export const browser = {
     ...ofPages,
     takes: () => z.object({ devices: z.array(z.object({ kind: text(), deviceId: text(), label: text() })).max(200) }),
   }),
-  /** The preferred camera, microphone and speaker, by kind. */
+  /** The preferred camera, microphone, and speaker, by kind. */
   'media.getPreferred': call<Record<string, unknown>>()({ ...rule, takes: nothing }),
 };

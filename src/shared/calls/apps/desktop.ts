@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { call, everyKind, topic } from '../declared.ts';
 
 const rule = { from: everyKind, accounts: 'first', grant: null } as const;
-/** Calls that act on the calling page. Tasks and devices have none: for them nothing happens, without an error. */
+/** Calls that act on the calling page. Tasks and devices have none, so for them the calls do nothing, without an error. */
 const ofPages = { ...rule, from: ['page'], others: undefined } as const;
 const nothing = () => z.unknown();
 const text = () => z.string().catch('');
@@ -12,7 +12,7 @@ export const desktop = {
   /** Asks the user first, as for any site. */
   'clipboard.read': call<{ text: string }>()({ ...rule, from: ['page'], takes: nothing }),
   'clipboard.write': call<void>()({ ...rule, pressed: true, takes: () => z.object({ text: z.coerce.string() }) }),
-  /** Base64 of a PNG. Refused while the page shows another site within it. */
+  /** A PNG in Base64. Refused while the page has another site embedded. */
   'capture.screenshot': call<string>()({
     ...rule,
     from: ['page'],
@@ -35,7 +35,7 @@ export const desktop = {
   }),
   'badge.set': call<void>()({ ...rule, takes: () => z.object({ count: z.number().catch(0) }) }),
   'ui.getSafeArea': call<Record<'top' | 'right' | 'bottom' | 'left', number>>()({ ...rule, takes: nothing }),
-  /** Nothing to shake, turn or colour here; apps that also run on a phone ask for it. */
+  /** Nothing to vibrate, rotate, or color here; apps that also run on phones call these. */
   vibrate: call<void>()({ ...rule, takes: nothing }),
   'orientation.lock': call<void>()({ ...rule, takes: nothing }),
   'orientation.unlock': call<void>()({ ...rule, takes: nothing }),
@@ -55,12 +55,12 @@ export const desktop = {
       }),
   }),
   'notifications.requestPermission': call<{ permission: 'granted' | 'denied' }>()({ ...rule, takes: nothing }),
-  /** Asks for the position once. "gps.position" tells it, as coarse as the network knows. */
+  /** Requests the position once. "gps.position" reports it, only as precisely as the network allows. */
   'gps.start': call<void>()({ ...rule, perMinute: 10, takes: nothing }),
   'gps.stop': call<void>()({ ...rule, takes: nothing }),
 };
 
-/** What was pressed on a notice of the app: `action` is the name of a button, and missing for the notice itself. */
+/** What the user clicked on a notification of the app: `action` is the name of a button, and missing for the notification itself. */
 export type NoticePress = { action?: string; data: { url: string; action?: string } };
 
 export const desktopTopics = {

@@ -25,7 +25,7 @@ export const fs = {
   'fs.exists': call<{ exists: boolean }>()({ ...rule, takes: place }),
   'fs.realpath': call<{ path: string }>()({ ...rule, takes: place }),
   'fs.trash': call<Record<string, never>>()({ ...rule, takes: place }),
-  /** The user picks a folder, which grants nothing yet. */
+  /** The user picks a folder; this does not grant access to it yet. */
   'fs.pickDirectory': call<{ path: string | null }>()({
     ...rule,
     grant: null,

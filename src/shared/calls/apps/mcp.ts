@@ -4,15 +4,15 @@ import { call, everyKind } from '../declared.ts';
 
 export type McpServerConfig = {
   name: string;
-  /** Whatever is neither "stdio" nor "sse" counts as "http". */
+  /** Anything other than "stdio" or "sse" counts as "http". */
   transport: string;
-  /** For a server that is a program on this computer. */
+  /** For a server that runs as a program on this computer. */
   command?: string | undefined;
   args?: string[] | undefined;
   cwd?: string | undefined;
-  /** Variables for the program, and for `${NAME}` in headers. */
+  /** Environment variables for the program, and for `${NAME}` in headers. */
   env?: Record<string, string> | undefined;
-  /** The address of a server elsewhere. */
+  /** The address of a remote server. */
   url?: string | undefined;
   headers?: Record<string, string> | undefined;
 };
@@ -21,7 +21,7 @@ export type McpServerInfo = {
   transport: string;
   status: 'connected' | 'disconnected';
   authState: 'none';
-  /** Unknown until somebody has listed the server's tools. */
+  /** Unknown until the server's tools have been listed. */
   toolCount?: number;
 };
 export type McpToolInfo = { name: string; description?: string; inputSchema: unknown };
@@ -33,7 +33,7 @@ export type McpCallContentPart = {
 };
 export type McpCallResult = { ok: boolean; content: McpCallContentPart[]; isError?: true; error?: string };
 export type McpAnswer = { ok: boolean; error?: string };
-/** `authorizationUrl`: where the user can still sign in by hand. */
+/** `authorizationUrl`: where the user can still sign in manually. */
 export type McpAuthAnswer = McpAnswer & { authorizationUrl?: string };
 export type McpCatalogEntry = { id: string; name: string; description: string; config: McpServerConfig };
 
@@ -58,7 +58,7 @@ export const mcp = {
   'mcp.addServer': call<McpAnswer>()({ ...rule, takes: () => z.object({ config: config() }) }),
   'mcp.removeServer': call<void>()({ ...rule, takes: () => z.object({ name: text() }) }),
   'mcp.updateServer': call<McpAnswer>()({ ...rule, takes: () => z.object({ name: text(), config: config() }) }),
-  /** Looks whether the server answers, and signs the user in where it wants that. */
+  /** Checks whether the server responds, and signs the user in if it requires that. */
   'mcp.auth': call<McpAuthAnswer>()({ ...rule, takes: () => z.object({ name: text() }) }),
   'mcp.listTools': call<{ tools: McpToolInfo[] }>()({ ...rule, takes: () => z.object({ server: text() }) }),
   'mcp.call': call<McpCallResult>()({

@@ -46,7 +46,7 @@ export const processCalls = {
   }),
 };
 
-/** Each with the id of a program as its key. The end comes after all output. */
+/** The key of each is a program's id. The end event follows all output. */
 export const processTopics = {
   'process.stdout': topic<{ chunk: string }>()(named),
   'process.stderr': topic<{ chunk: string }>()(named),

@@ -4,10 +4,10 @@ import type { PublishStepResult } from '../../publish-steps.ts';
 import { call } from '../declared.ts';
 
 const rule = { from: ['page'], accounts: 'first', grant: null } as const;
-/** Takes anything: the calls themselves say in plain words what is missing or wrong. */
+/** Accepts anything: the calls themselves explain clearly what is missing or wrong. */
 const any = () => z.unknown().optional();
 const target = () => ({ guestId: any() });
-/** In parts of the page's width and height. Something of the app's own page lies over what is covered, such as its menu. */
+/** In fractions of the page's width and height. Something in the app's own page, such as its menu, is in front of the covered part. */
 const place = z.object({
   x: z.number(),
   y: z.number(),
@@ -18,7 +18,7 @@ const place = z.object({
 export type ViewPlace = z.output<typeof place>;
 
 export const publishCalls = {
-  /** Answers the number by which the other calls know the page. "publish:view" tells what becomes of it. */
+  /** Returns the number that identifies the page in the other calls. "publish:view" reports its changes. */
   'publish:view-open': call<{ id: number }>()({
     ...rule,
     pageItself: true,
@@ -49,7 +49,7 @@ export const publishCalls = {
   }),
   'publish:read-cookie': call<string>()({ ...rule, takes: () => z.object({ name: any() }) }),
   'publish:clear-session': call<void>()({ ...rule, takes: () => z.unknown() }),
-  /** Settles when the sign-in page has loaded. */
+  /** Resolves when the sign-in page has loaded. */
   'github:open-login-window': call<void>()({
     ...rule,
     perMinute: 10,

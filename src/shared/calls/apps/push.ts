@@ -3,14 +3,14 @@ import { z } from 'zod';
 import type { PushAddress } from '../../push.ts';
 import { call } from '../declared.ts';
 
-/** Each account has pushes of its own. Only pages have a permission for them, so only pages may call. */
+/** Each account has its own push messages. Only pages can have permission for them, so only pages may call. */
 const rule = { from: ['page'], accounts: 'every', grant: null } as const;
 const nothing = () => z.unknown();
 
 export type AppSubscription = { endpoint: string } & PushAddress['keys'];
 
 export const push = {
-  /** `onlyWhileRunning`: the browser need not go on without a window for it. */
+  /** `onlyWhileRunning`: the browser need not keep running without a window for this. */
   'push.register': call<{ token: string }>()({
     ...rule,
     perMinute: 30,

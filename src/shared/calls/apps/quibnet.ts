@@ -10,13 +10,13 @@ const id = () => z.string().min(1).max(200);
 const text = () => z.string().max(8_000_000);
 
 export const quibnet = {
-  /** `requestId` is the caller's own, to cancel it by. */
+  /** `requestId` is chosen by the caller, for canceling. */
   'quibnet.request': call<unknown>()({
     ...rule,
     takes: () => z.object({ requestId: id().optional(), op: z.string(), input: z.unknown().optional() }),
   }),
   'quibnet.cancelRequest': call()({ ...rule, takes: () => z.object({ requestId: id() }) }),
-  /** What the service says on the stream comes as "quibnet.stream:ID". */
+  /** Messages from the service on this stream arrive as "quibnet.stream:ID". */
   'quibnet.openStream': call<{ id: string }>()({ ...rule, takes: () => z.unknown() }),
   'quibnet.sendStream': call()({
     ...rule,
@@ -28,7 +28,7 @@ export const quibnet = {
     ...rule,
     takes: () => z.object({ context: z.string(), json: text() }),
   }),
-  /** Null for a document that does not open with the account's key. */
+  /** Null if the document can't be decrypted with the account's key. */
   'sync.openDoc': call<{ json: string | null }>()({
     ...rule,
     takes: () => z.object({ context: z.string(), ciphertext: text(), nonce: z.string() }),

@@ -9,7 +9,7 @@ export type SandboxStatus = {
   /** The account's name. */
   username: string | null;
 };
-/** Refusals are answers here, for an app to show. */
+/** Refusals are returned as answers, for an app to show. */
 export type SandboxChange = { ok: true } | { ok: false; error: string };
 
 const rule = { from: everyKind, accounts: 'first', grant: null } as const;

@@ -7,7 +7,7 @@ const own = { ...rule, grant: null } as const;
 const named = () => z.object({ id: z.string() });
 
 export const serveCalls = {
-  /** Without a folder the app's own one is served. */
+  /** Defaults to the app's own folder. */
   'serve.start': call<{ port: number; url: string }>()({
     ...rule,
     grant: 'serve',
@@ -16,7 +16,7 @@ export const serveCalls = {
   'serve.stop': call<void>()({ ...own, takes: () => z.object({ port: z.number() }) }),
 };
 
-/** Bytes travel as texts of one character for each. */
+/** Bytes are sent as strings with one character per byte. */
 export const netCalls = {
   'net.connect': call<{ id: string }>()({
     ...rule,
@@ -28,13 +28,13 @@ export const netCalls = {
     grant: 'net',
     takes: () => z.object({ port: z.number().optional() }),
   }),
-  /** Answered when the next bytes may come, so who waits for it never sends more than the other side takes. */
+  /** Answers when the next bytes may be sent, so callers that wait for it never send more than the other side accepts. */
   'net.write': call<void>()({ ...own, takes: () => z.object({ id: z.string(), data: z.string() }) }),
   'net.end': call<void>()({ ...own, takes: named }),
   'net.close': call<void>()({ ...own, takes: named }),
 };
 
-/** Each with the id of a socket as its key, "net.connection" with that of a listener. The end comes after all bytes. */
+/** The key of each is a socket's id; for "net.connection", a listener's. The end event follows all bytes. */
 export const netTopics = {
   'net.connect': topic<Record<string, never>>()(own),
   'net.data': topic<{ data: string }>()(own),

@@ -5,7 +5,7 @@
 import { z } from 'zod';
 import { call, everyKind, topic } from '../declared.ts';
 
-/** "error": it ended in another way than by itself and in order. */
+/** "error": it did not exit normally. */
 export type TaskStatus = 'starting' | 'running' | 'exited' | 'error';
 export type TaskRecord = {
   id: string;
@@ -15,14 +15,14 @@ export type TaskRecord = {
   status: TaskStatus;
   /** Milliseconds since the epoch. */
   startedAt: number;
-  /** The script: an address of the task's own site, or a file that the site may read. */
+  /** The script: a URL on the task's own site, or a file that the site may read. */
   entry: string;
   params?: unknown;
 };
-/** What a task tells: its own events, and "exit" at last. */
+/** The events of a task: its own, and finally "exit". */
 export type TaskEvent = { event: string; data?: unknown };
 
-/** A task can do what Node can do, so it needs the right to run Node. Whoever answers the call looks for that right. */
+/** A task can do whatever Node can, so it needs the permission to run Node. The call's handler checks that. */
 const rule = { from: everyKind, accounts: 'first', grant: null } as const;
 const takes = () => z.record(z.string(), z.unknown());
 
@@ -33,5 +33,5 @@ export const taskCalls = {
   'task.stop': call<{ stopped: true }>()({ ...rule, takes }),
 };
 
-/** With the id of a task as its key. Begins with the event "snapshot" where the task has said how it stands. */
+/** The key is a task's id. Starts with the event "snapshot" if the task has reported its state. */
 export const taskTopics = { 'task.event': topic<TaskEvent>()(rule) };

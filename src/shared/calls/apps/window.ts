@@ -6,7 +6,7 @@ const rule = { from: ['page'], accounts: 'first', grant: null } as const;
 const nothing = () => z.unknown();
 
 export const windowCalls = {
-  /** The frame without what visited pages show, as base64 of a PNG. */
+  /** The frame without the content of visited pages, as a PNG in Base64. */
   'capture-screenshot': call<string | null>()({ ...rule, pressed: true, perMinute: 60, takes: nothing }),
   'open-external': call<void>()({
     ...rule,

@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import { call, everyKind } from '../declared.ts';
 
-/** No right is asked for here: an app first learns whether such pages can run at all. */
+/** No permission is needed here: an app first checks whether such pages can run at all. */
 const rule = { from: everyKind, accounts: 'first', grant: null } as const;
 
 export const workerCalls = {
