@@ -9,11 +9,25 @@ import type { Socket } from 'node:net';
 export const RUN_MARK = 'QUIB_RUN';
 
 /**
- * "g": a separate session with everything in it; "p": one process; "m": all processes with a mark; "a": all processes of an account that
- * only runs our programs. A process has no environment for a moment while it starts another, so marks are searched three times.
+ * "g": a separate session with everything in it; "t": the session of a terminal, which the system has just hung up; "p": one process; "m":
+ * all processes with a mark; "a": all processes of an account that only runs our programs. A process has no environment for a moment while
+ * it starts another, so marks are searched three times.
  */
 const SCRIPT = `
+# Kills the processes of a session. With a second argument, those that ignore hangups are spared, except the first one.
+end() {
+  for stat in /proc/[0-9]*/stat; do
+    read -r line < "$stat" || continue
+    one=\${stat%/stat}
+    one=\${one#/proc/}
+    set -- "$1" "$2" \${line##*) }
+    [ "$6" = "$1" ] || continue
+    [ -n "$2" ] && [ "$one" != "$1" ] && grep -q '^SigIgn:.*[13579bdf]$' "/proc/$one/status" && continue
+    kill -KILL "$one"
+  done
+}
 left=
+terminals=
 marks=
 while read -r sign child; do
   rest=
@@ -25,15 +39,19 @@ for child in $left; do
   pid=\${child#?}
   if [ "$child" = "p$pid" ]; then kill -KILL "$pid"; continue; fi
   if [ "$child" = "m$pid" ]; then marks="$marks $pid"; continue; fi
+  if [ "$child" = "t$pid" ]; then terminals="$terminals $pid"; continue; fi
   if [ "$child" = "a$pid" ]; then sudo -n -u "$pid" /bin/kill -KILL -- -1; continue; fi
-  for stat in /proc/[0-9]*/stat; do
-    read -r line < "$stat" || continue
-    set -- \${line##*) }
-    one=\${stat%/stat}
-    [ "$4" = "$pid" ] && kill -KILL "\${one#/proc/}"
-  done
+  end "$pid"
   kill -KILL -- "-$pid"
 done 2>/dev/null
+[ -z "$terminals" ] || {
+  sleep 1
+  for pid in $terminals; do
+    kill -0 "$pid" || continue
+    end "$pid" gently
+    kill -KILL "$pid"
+  done
+} 2>/dev/null &
 [ -z "$marks" ] || for look in 1 2 3; do
   for mark in $marks; do kill -KILL $(grep -lzxF "${RUN_MARK}=$mark" /proc/[0-9]*/environ | cut -d/ -f3); done
   sleep 1
@@ -60,6 +78,9 @@ export const startParentDeathWatchdog = ({
   childPid: number;
   detached: boolean;
 }): (() => void) => watch(`${detached ? 'g' : 'p'}${childPid}`);
+
+/** If we die, ends a terminal's program that ignores the hangup, along with its jobs. Jobs meant to survive, as with "nohup", do. */
+export const endTerminalWithUs = (pid: number): (() => void) => watch(`t${pid}`);
 
 /** If we die, kills every program with this mark in its environment, even outside its session. */
 export const endMarkedWithUs = (mark: string): (() => void) => watch(`m${mark}`);

@@ -1,5 +1,8 @@
+import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { afterEach, expect, test, vi } from 'vitest';
 import { isMissing, type Program, startProgram } from './program.ts';
 
@@ -76,6 +79,26 @@ test.each([
     await program.hangUp();
     await program.exited;
     await vi.waitFor(() => expect([job, shell].map(runs)).toEqual([false, false]), { timeout: 10_000 });
+    expect(runs(kept)).toBe(true);
+  } finally {
+    process.kill(Number(kept), 'SIGKILL');
+  }
+});
+
+test('a shell that ignores the hangup signal ends with its jobs, except "nohup" ones, even when this process is killed', async () => {
+  const line =
+    "sleep 1001 & job=$!; nohup sleep 1002 >/dev/null 2>&1 & trap '' HUP; sleep 0.5; echo pids $job $! $$.; wait";
+  const us = spawn(process.execPath, [
+    '--input-type=module',
+    '-e',
+    `const { startProgram } = await import(${JSON.stringify(join(import.meta.dirname, 'program.ts'))});
+     const hear = (text) => text.includes('pids') && process.stdout.write(text, () => process.kill(process.pid, 'SIGKILL'));
+     const size = { columns: 100, rows: 30 };
+     await startProgram({ label: 'x', command: 'bash', args: ['-c', ${JSON.stringify(line)}], cwd: '/', env: process.env, size, hear });`,
+  ]);
+  const [, job, kept, shell] = /pids (\d+) (\d+) (\d+)\./.exec(await text(us.stdout))!;
+  try {
+    await vi.waitFor(() => expect([job, shell].map(runs)).toEqual([false, false]), { timeout: 20_000 });
     expect(runs(kept)).toBe(true);
   } finally {
     process.kill(Number(kept), 'SIGKILL');

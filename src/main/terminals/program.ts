@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { TerminalSize } from '../../windows/terminal/contract.ts';
 import { runningPrograms } from '../base/process-table.ts';
 import { reaper } from '../base/reaper.ts';
+import { endTerminalWithUs } from '../base/watchdog.ts';
 import type { ConfinedProgram } from '../sandbox/index.ts';
 
 export type ProgramOptions = {
@@ -105,10 +106,12 @@ export async function startProgram({
       if (one.session === pid && (one.pid === pid || !ignoresHangUp(one.pid))) end(one.pid);
   };
   const unregister = reaper.register({ label, pid, detached: true, kill: () => void hangUp() });
+  const unwatch = endTerminalWithUs(pid);
   child.onExit(({ exitCode, signal }) => {
     goOn();
     pass();
     unregister();
+    unwatch();
     confined?.ended();
     exited.resolve(signal ? 128 + signal : exitCode);
   });
