@@ -48,7 +48,6 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     'IsolatedWebAppDevMode', // the chrome page is an installed app
     'ControlledFrame', // tabs are embedded pages in it
     'UnframedIwa', // its windows have no title bar from the engine
-    'NetworkServiceInProcess2', // one process fewer to wait for at each start
     // Keeps memory for the next file instead of returning it to the system each time: pages with hundreds of files load 10 % faster.
     'PartitionAllocLargeEmptySlotSpanRing',
     'PartitionAllocAdjustSizeWhenInForeground',
@@ -61,7 +60,6 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     'MediaRouter', // searches the network for devices
     'NetworkTimeServiceQuerying', // asks its vendor for the time, for a warning that is never shown here
     'IsolatedWebAppsWindowOpenPermissionServiceNotification', // would notify the user the first few times the app opens a window
-    'NetworkServiceDedicatedThread', // with a dedicated thread, pages with hundreds of files load 7 % slower
     'SpareRendererForSitePerProcess', // a spare process that pages in their own partition can't use
     // An embedded page that requests digital credentials crashes the whole engine (seen in 156).
     'WebIdentityDigitalCredentials',
