@@ -132,7 +132,13 @@ test('a note that was begun beside another page of notes outlives what that one 
   await write('frames[0]', 'Flight QX 417');
   await notes.until("document.getElementById('list').innerText.includes('QX 417')");
   await write('window', ' Thanks!');
-  expect(await notes.run('localStorage.notes')).toMatch(/QX 417.*Thanks!/);
+  await notes.run('location.reload()');
+  const again = await app.tab('notes.quibnet.test');
+  await again.until(
+    "['Welcome', 'QX 417'].every((title) => document.getElementById('list').innerText.includes(title))",
+  );
+  await again.click('text=Welcome');
+  expect(await again.run("document.getElementById('text').value")).toContain('Thanks!');
 });
 
 test('a window from a disconnected display opens where it is visible', async () => {

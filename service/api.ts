@@ -1,5 +1,6 @@
 /** The requests that the browser itself makes: JSON {input} posted with the sign-in token, answered as {result}. */
 import { THREAT_LIST_PATH } from '../src/shared/settings.ts';
+import type { AppItems } from './app-items.ts';
 import { catalogue, dockIcon } from './apps.ts';
 import { breachRange } from './breaches.ts';
 import type { DeviceSockets } from './device-socket.ts';
@@ -14,6 +15,7 @@ export type Call = Exchange & {
   bytes: Buffer;
   store: Store;
   devices: DeviceSockets;
+  items: AppItems;
   name: string;
   subdomain: string;
 };

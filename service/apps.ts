@@ -1,5 +1,14 @@
 /** The service's own web apps: each has a subdomain, an icon and one page in site/apps/. */
-export type App = { appId: string; title: string; subdomain: string; colour: string; glyph: string; about: string };
+export type App = {
+  appId: string;
+  title: string;
+  subdomain: string;
+  colour: string;
+  glyph: string;
+  about: string;
+  /** Whether it has items that belong to the signed-in person. */
+  hasItems?: true;
+};
 export type CatalogueEntry = App & { icon: string; url: string };
 
 export const apps: App[] = [
@@ -18,6 +27,7 @@ export const apps: App[] = [
     colour: '#7d9a2f',
     glyph: 'notebook-pen',
     about: 'Write things down and find them again',
+    hasItems: true,
   },
   {
     appId: 'quib-tasks',
@@ -26,6 +36,7 @@ export const apps: App[] = [
     colour: '#34997a',
     glyph: 'list-checks',
     about: 'Your to-do list',
+    hasItems: true,
   },
   {
     appId: 'quib-calendar',
@@ -34,6 +45,7 @@ export const apps: App[] = [
     colour: '#38509e',
     glyph: 'calendar-days',
     about: 'A month at a glance',
+    hasItems: true,
   },
   {
     appId: 'quib-drawings',
@@ -42,6 +54,7 @@ export const apps: App[] = [
     colour: '#9e5a38',
     glyph: 'pencil',
     about: 'An endless sheet of paper',
+    hasItems: true,
   },
   {
     appId: 'quib-timer',

@@ -206,7 +206,11 @@ async function app(call: Call, subdomain: string): Promise<boolean> {
   if (pathname === '/manifest.webmanifest')
     return manifest(call, { name: one.title, start_url: '/', icon: '/icon.png', colour: one.colour });
   if (pathname !== '/' && !(subdomain === 'chat' && /^\/(new-chat|settings\/[^/]+)$/.test(pathname))) return false;
-  return html(call, one.title, `apps/${subdomain}`);
+  if (!one.hasItems) return html(call, one.title, `apps/${subdomain}`);
+  const person = account(call);
+  if (!person) return html(call, one.title, 'signed-out', { title: one.title, signIn: `https://${call.name}/oauth` });
+  const items = JSON.stringify(call.items.of(person.userId, subdomain)).replaceAll('<', '\\u003c');
+  return html(call, one.title, `apps/${subdomain}`, { items }, 'no-store'); // or going back would show them after signing out
 }
 
 async function asset(call: Call, name: string): Promise<boolean> {
@@ -222,7 +226,12 @@ async function asset(call: Call, name: string): Promise<boolean> {
   const path = font ? require.resolve(font) : join(site, name.replace(/\.js$/, '.ts'));
   const content = await readFile(path).catch(() => null);
   if (content === null) return false;
-  return send(call, type, type === types.js ? plainScript(content.toString()) : content, font ? YEAR : 0);
+  return send(
+    call,
+    type,
+    type === types.js ? plainScript(content.toString()) : content,
+    font && `public, max-age=${YEAR}, immutable`,
+  );
 }
 
 /** A script as browsers can read it: without types, and with imports renamed to the served files. */
@@ -254,6 +263,7 @@ export async function html(
   title: string,
   file: string,
   values: Record<string, string> = {},
+  caching?: string,
 ): Promise<boolean> {
   const page = await readFile(join(site, `${file}.html`), 'utf8');
   // {{name}} is external text and gets escaped; {{=name}} is markup built above.
@@ -268,14 +278,15 @@ export async function html(
 <title>${escaped(title)}</title>
 <link rel="icon" href="/icon.png"><link rel="manifest" href="/manifest.webmanifest"><link rel="stylesheet" href="/-/quib.css">
 ${filled}`,
+    caching,
   );
 }
 
-function send({ response }: Call, type: string, content: string | Uint8Array, maxAge = 0): boolean {
+function send({ response }: Call, type: string, content: string | Uint8Array, caching = 'no-cache'): boolean {
   response
     .writeHead(200, {
       'content-type': type,
-      'cache-control': maxAge ? `public, max-age=${maxAge}, immutable` : 'no-cache',
+      'cache-control': caching,
       'access-control-allow-origin': '*',
       'cross-origin-resource-policy': 'cross-origin',
     })

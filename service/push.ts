@@ -56,7 +56,7 @@ export class Push {
 
   constructor(store: Store) {
     this.#store = store;
-    store.onSignedOut = () => this.#signedOut();
+    store.signedOut.add(() => this.#signedOut());
   }
 
   /** Returns false if the address does not belong to the push service. */

@@ -134,3 +134,23 @@ test('every app in the catalog has a page, a manifest, and an icon', async () =>
   expect(pictures.filter(({ text }) => !text.includes('<svg'))).toEqual([]);
   expect((await ask('/dock-icons/cat-34.webp')).status).toBe(404);
 });
+
+test("an app's items are only for its own pages, and only for the person who is signed in", async () => {
+  service = await startService();
+  const [ada, bob] = ['Ada', 'Bob'].map((name) => ({ cookie: `auth_token=${service.signIn(name)}` }));
+  const page = async (headers = {}, host = 'notes.quibnet.test') => (await ask('/', { host, headers })).text;
+  const [, person] = /"person":"([^"]+)"/.exec(await page(ada))!;
+  const changes = [{ id: '1', writer: 'a', turn: 1, was: 0, value: 'Oslo </script>' }];
+  const send = async (headers = {}) => {
+    const body = JSON.stringify({ person, since: 0, changes });
+    return (await ask('/items', { host: 'notes.quibnet.test', body, headers })).status;
+  };
+  expect(await send()).toBe(401);
+  expect(await send(bob)).toBe(401);
+  expect(await send({ ...ada, origin: 'https://chat.quibnet.test' })).toBe(403);
+  expect(await page(ada)).not.toContain('Oslo');
+  expect(await send({ ...ada, origin: 'https://notes.quibnet.test' })).toBe(200);
+  expect(await page(ada)).toContain('Oslo \\u003c/script>');
+  for (const other of [await page(bob), await page(), await page(ada, 'tasks.quibnet.test')])
+    expect(other).not.toContain('Oslo');
+});

@@ -5,6 +5,7 @@
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http';
 import type { LocalHost } from '../src/shared/local-hosts.ts';
 import { answerApi, proxyRequest } from './api.ts';
+import { AppItems } from './app-items.ts';
 import { answerCodeHost } from './code-host.ts';
 import { type CodingSite, codingSite } from './coding.ts';
 import { DeviceSockets, type SocketBehaviour } from './device-socket.ts';
@@ -116,6 +117,7 @@ export async function startService({
       bytes,
       store,
       devices,
+      items,
       name,
       subdomain: url.hostname === name ? '' : url.hostname.slice(0, -name.length - 1),
     };
@@ -124,6 +126,7 @@ export async function startService({
       (await answerCodeHost(call)) ||
       (await answerApi(call)) ||
       (await push.answer(call)) ||
+      items.answer(call) ||
       (call.subdomain === 'chat' && (await import('./chat.ts')).answerChat(call, push)) ||
       (await answerPage(call)) ||
       (await answerRelease(call, releases));
@@ -135,11 +138,13 @@ export async function startService({
   const devices = new DeviceSockets(store, file?.replace(/(\.json)?$/, '-documents.db'), {
     proxyRequest: (request) => proxyRequest(name, request),
   });
+  const items = new AppItems(store, name, file?.replace(/(\.json)?$/, '-items.sqlite'));
   const [meeting, coding] = [rendezvous(store, name), codingSite(store, name)];
   const sockets = [
     push.connect.bind(push),
     coding.upgrade.bind(coding),
     devices.upgrade.bind(devices),
+    items.upgrade.bind(items),
     meeting.upgrade.bind(meeting),
     speech,
   ];
@@ -160,6 +165,7 @@ export async function startService({
       meeting.close();
       coding.close();
       await close();
+      items.close();
     },
     behave: (path, behaviour) => void (behaviour ? behaviours.set(path, behaviour) : behaviours.delete(path)),
     signIn: (person) => store.signIn(person),

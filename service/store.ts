@@ -29,7 +29,7 @@ export class Store {
   readonly file: string | undefined;
   readonly #data: Stored;
   /** Called when sign-ins are revoked. */
-  onSignedOut = (): void => {};
+  readonly signedOut = new Set<() => void>();
 
   constructor(name: string, file?: string) {
     this.file = file;
@@ -83,13 +83,13 @@ export class Store {
   signOut(token: string): void {
     delete this.#data.tokens[token];
     this.save();
-    this.onSignedOut();
+    for (const hear of this.signedOut) hear();
   }
 
   signOutAll(): void {
     this.#data.tokens = {};
     this.save();
-    this.onSignedOut();
+    for (const hear of this.signedOut) hear();
   }
 
   save(): void {

@@ -1,9 +1,5 @@
-/** What the small apps share: a list kept in the browser, and elements made in one line. */
-/**
- * `changed` is called when another window has saved the list. Pages that keep a list open need it, or their next save would undo those
- * changes; whoever reads a list anew each time does not.
- */
-export function kept<Value>(name: string, first: Value, changed?: () => void) {
+/** What the small apps share: values kept in this browser, and elements made in one line. */
+export function kept<Value>(name: string, first: Value) {
   const read = (): Value => {
     try {
       return JSON.parse(localStorage.getItem(name) ?? 'null') ?? first;
@@ -11,19 +7,12 @@ export function kept<Value>(name: string, first: Value, changed?: () => void) {
       return first;
     }
   };
-  const list = {
+  return {
     value: read(),
     save() {
-      localStorage.setItem(name, JSON.stringify(list.value));
+      localStorage.setItem(name, JSON.stringify(this.value));
     },
   };
-  if (changed)
-    addEventListener('storage', ({ key }) => {
-      if (key !== name) return;
-      list.value = read();
-      changed();
-    });
-  return list;
 }
 
 export function make<Tag extends keyof HTMLElementTagNameMap>(

@@ -96,11 +96,15 @@ const PASSING_FIELDS =
 const FORM_FIELDS = 3;
 const FORM_TEXT = 12;
 
-/** The places with the user's text that would be lost with the page. Most rich text editors upload it while the user types. */
+/** Where pages upload what the user types: most rich text editors, and fields that say so. */
+const UPLOADED = '[data-autosave]';
+
+/** The places with the user's text that would be lost with the page. */
 const texts = (): Place[] =>
   [...written()].flatMap(([place, before]) => {
     const text = place.matches('select, [type=checkbox], [type=radio]') ? '' : textOf(place);
-    const isSent = place.isContentEditable && globalThis.quibSavedWriting?.() === true;
+    const isUploaded = place.isContentEditable || place.matches(UPLOADED);
+    const isSent = isUploaded && globalThis.quibSavedWriting?.() === true;
     const isMissed = text.trim() !== '' && text !== before && !isSent && place.checkVisibility() && !isStored(text);
     return isMissed ? place : [];
   });
