@@ -2,6 +2,7 @@
 import { randomInt } from 'node:crypto';
 import {
   type CookieJarDoc,
+  type DockSessionDoc,
   type EnrollRequestDoc,
   NOT_CANONICAL,
   type SealedDoc,
@@ -20,6 +21,10 @@ type Rules = {
 const CODE_MINUTES = 15;
 /** Limit of envelopes waiting for one device, so that abandoned devices do not fill the disk. */
 const MOST_ENVELOPES = 500;
+/** A device that was not heard of for this long is gone, or has been set up again under a new id. */
+const ABANDONED_MS = 180 * 24 * 60 * 60_000;
+/** More pushes than any device sends without an answer. */
+const BEYOND = 1e9;
 
 export const deviceRules: Rules = {
   dockSync({ sessionId, id, number, whole, put, remove }, { userId, documents }) {
@@ -35,7 +40,10 @@ export const deviceRules: Rules = {
     documents.setLastPush(userId, sessionId, taken);
     return taken;
   },
-  dockSyncLast: ({ sessionId }, { userId, documents }) => documents.lastPush(userId, sessionId),
+  dockSyncLast({ sessionId }, { userId, documents }) {
+    dropAbandoned(userId, documents); // now, since a returning device asks this first, and must not be dropped later
+    return documents.lastPush(userId, sessionId);
+  },
   dockSessionHeartbeat(session, { userId, documents }) {
     if (session.enc) requireKey(documents, userId, session.enc);
     const place = whole(userId, 'dockSession');
@@ -133,6 +141,24 @@ export const deviceRules: Rules = {
   },
   debugLogIngest: () => ({}),
 };
+
+/**
+ * Drops the tabs of abandoned devices. What others have sent them stays, in case they return. The last push then gets a number that the device
+ * has never reached, which makes it send all its tabs again. With no number at all, it would conclude that the service has lost everything, and
+ * bring back passkeys that were deleted in the meantime.
+ */
+function dropAbandoned(userId: string, documents: Documents): void {
+  const sessions = whole(userId, 'dockSession');
+  for (const { sessionId, lastSeen } of docs<DockSessionDoc>(documents, sessions)) {
+    if (lastSeen > Date.now() - ABANDONED_MS) continue;
+    documents.change(sessions, { remove: [sessionId] });
+    documents.change({ userId, collection: 'dockDoc', part: sessionId }, { whole: true });
+    documents.setLastPush(userId, sessionId, {
+      id: '',
+      number: documents.lastPush(userId, sessionId).number + BEYOND,
+    });
+  }
+}
 
 function answerRequest(
   { userId, documents }: { userId: string; documents: Documents },

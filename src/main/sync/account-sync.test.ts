@@ -201,6 +201,48 @@ test('a service restored from an old or empty backup gets everything again', asy
   await isWhole();
 });
 
+test('a device that returns after half a year sends its tabs again, but no passkeys that were deleted since', async () => {
+  await using devices = await startDevices();
+  const { devices: service } = devices.service;
+  const { documents } = service;
+  const device = await devices.add('Ada');
+  await device.becomes('ready');
+  const { engine } = device.sync;
+  const [userId, sessionId] = [engine!.uid, engine!.deviceId];
+  const place = (collection: string) => ({ userId, collection, part: '' });
+  const passkeys = () => documents.all(place('passkey')).map(([id]) => id);
+  const addPasskey = (credentialId: string) =>
+    sharedPasskeys(device.main.shell, device.main.shell.identities.default)!.importCredential({
+      ...{ credentialId, rpId: 'bank.example', userHandle: 'dTE', userName: 'ada', userDisplayName: 'Ada' },
+      ...{ privateKeyRaw: Buffer.alloc(32, 1), createdAt: 1 },
+    });
+  const reconnects = async (meanwhile: () => void) => {
+    service.setDown(true);
+    await device.becomes('connecting');
+    meanwhile();
+    service.setDown(false);
+    await device.becomes('ready');
+  };
+  await reconnects(() => addPasskey('old'));
+  await expect.poll(passkeys).toEqual(['old']);
+  await expect.poll(() => read(device, device)).toEqual(addresses(device));
+
+  const { number } = documents.lastPush(userId, sessionId);
+  await reconnects(() => {
+    addPasskey('new');
+    documents.atOnce(() => {
+      documents.change(place('passkey'), { whole: true, put: [] });
+      documents.change(place('dockSession'), {
+        put: documents.all(place('dockSession')).map(([id, session]) => [id, { ...(session as object), lastSeen: 1 }]),
+      });
+    });
+  });
+  await expect.poll(() => documents.lastPush(userId, sessionId).number).toBeGreaterThan(number);
+  await expect.poll(() => read(device, device)).toEqual(addresses(device));
+  await expect.poll(() => engine!.sessionList()).toHaveLength(1);
+  await expect.poll(passkeys).toEqual(['new']);
+});
+
 test('each account in a browser has its own key, and its sync ends with its last window', async () => {
   await using devices = await startDevices();
   const { main, sync, becomes } = await devices.add('Ada');

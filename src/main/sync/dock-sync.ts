@@ -13,7 +13,7 @@ export function syncDock(held: Held, store: DockStore, root: string, timing?: Pa
   const { engine, keyId, ends } = held;
   const file = join(root, 'dock-sync.json');
   const ledger = new DockLedger(readJson(file, readLedger), !store.isNew, (state) => writeJsonAtomic(file, state));
-  /** The name of the service's storage. Null before the first connection. */
+  /** Where the service keeps this device's dock. Null before the first connection. */
   let storage: string | null = null;
   let isCompared = false;
 
@@ -51,7 +51,7 @@ export function syncDock(held: Held, store: DockStore, root: string, timing?: Pa
   ends.defer(() => flusher.stop());
   ends.defer(store.onChange(() => flusher.arm()));
   held.onReady((name) => {
-    storage = name;
+    storage = `${name} ${engine.deviceId}`; // the file may come from another device, with a copied home folder
     isCompared = false;
     void flusher.flushNow();
   });
