@@ -1,7 +1,9 @@
 /** Lets the user's other devices use this one: their apps can do here whatever the same apps can do when they run here. */
+import { join } from 'node:path';
 import { ownSignIns } from '../accounts/index.ts';
 import { activateBackground, trayWindows } from '../background/index.ts';
-import { deviceId } from '../base/device-id.ts';
+import { deviceId, thisMachine } from '../base/device-id.ts';
+import { quibDir } from '../base/paths.ts';
 import { ServiceSocket } from '../base/service-socket.ts';
 import { log } from '../base/ulog.ts';
 import type { Identity } from '../identities/index.ts';
@@ -18,11 +20,17 @@ import { loadProxyPrefs, proxyDeviceLabel } from './proxy-prefs.ts';
 
 export { proxyDeviceLabel } from './proxy-prefs.ts';
 
+/**
+ * Identifies this computer to the user's other devices. Push messages have an id of their own, which stays with the files: with a shared one,
+ * computers with a copy of the same home folder could not reach each other.
+ */
+const hostId = () => deviceId(join(quibDir(), 'host-id'), thisMachine());
+
 const hosts = perShell(
   (shell) =>
     new DeviceHosts({
       settings: shell.settings,
-      deviceId,
+      deviceId: hostId,
       tokenFor: (origin) => tokenFor(shell, origin),
       handlersFor: (origin) => buildClientHandlers(shell, origin),
       registered: () => activateBackground(shell),
@@ -45,7 +53,7 @@ const calls: AppCalls = {
     const { msk } = hosts.of(shell);
     return { ok: msk !== null && verifyFpTag(msk, { ...end, site }) };
   },
-  'proxy.self': () => ({ deviceId: deviceId(), deviceLabel: proxyDeviceLabel() }),
+  'proxy.self': () => ({ deviceId: hostId(), deviceLabel: proxyDeviceLabel() }),
 };
 
 export const hosting: Capability = {
