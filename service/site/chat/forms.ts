@@ -4,7 +4,7 @@ import { iconButton, plate } from './elements.ts';
 import { noticesAlways } from './frame.ts';
 import { attempt, main, say, trouble } from './screen.ts';
 import { ask, askAll, type Person, tooLong } from './service.ts';
-import { chatOf, drafts, known } from './state.ts';
+import { chatOf, drafts, known, seedOf } from './state.ts';
 
 const head = (title: string, leave: () => void) =>
   make(
@@ -22,7 +22,7 @@ export function drawNew(leave: () => void, begun: (id: string) => void): void {
     return make(
       'label',
       { className: 'who' },
-      plate(id, name),
+      plate(seedOf(id), name),
       make('span', { className: 'cut', textContent: name }),
       box,
     );
@@ -127,7 +127,7 @@ export function drawSettings(id: string, leave: () => void): HTMLInputElement | 
     make(
       'div',
       { className: 'who row' },
-      plate(who, name),
+      plate(seedOf(who), name),
       make('span', { className: 'cut grow', textContent: name }),
       ...rest,
     );

@@ -4,7 +4,7 @@ import { make } from '../app.ts';
 import { pageCard, plate, withLinks } from './elements.ts';
 import { attempt, followEnd, inPlace, said, stayAtEnd } from './screen.ts';
 import { ask, MOST_LINES } from './service.ts';
-import { chatOf, known, nameOf, opened } from './state.ts';
+import { chatOf, nameOf, opened, seedOf } from './state.ts';
 import { drawUnsent } from './writing.ts';
 
 const SAME_BREATH_MS = 5 * 60_000;
@@ -20,7 +20,7 @@ export function drawLines(chat: Chat): void {
   drawn = { id, lines };
   if (last) {
     const index = lines.findIndex((line) => line.id === last.id);
-    said.append(...lineRows(chat, lines.slice(index + 1), last));
+    said.append(...lineRows(lines.slice(index + 1), last));
     drawUnsent(chat.id);
     return stayAtEnd();
   }
@@ -31,7 +31,7 @@ export function drawLines(chat: Chat): void {
   inPlace(() => {
     said.replaceChildren(
       ...(hasEarlier ? [make('p', { className: 'note' }, earlier)] : []),
-      ...(lines.length ? lineRows(chat, lines) : [empty]),
+      ...(lines.length ? lineRows(lines) : [empty]),
     );
     drawUnsent(chat.id);
   });
@@ -53,9 +53,7 @@ earlier.onclick = async () => {
 };
 
 /** `last` is the line before them. */
-function lineRows({ id: chatId, kind }: Chat, some: Line[], last?: Line): HTMLElement[] {
-  // In a conversation between two people, the other person's picture takes the conversation's color.
-  const seedOf = (by: string) => (kind === 'pair' && by !== known.me?.id ? chatId : by);
+function lineRows(some: Line[], last?: Line): HTMLElement[] {
   let day = last && dayOf(last.at);
   let before = last?.by ? last : null;
   return some.flatMap((line) => {

@@ -7,6 +7,9 @@ import type { Known } from './service.ts';
 export const known: Known = { me: null, people: [], chats: [] };
 export const nameOf = (id: string): string =>
   id === known.me?.id ? 'You' : (known.people.find((one) => one.id === id)?.name ?? 'Somebody');
+/** A person has the color of your conversation with them, which the browser's frame lists by its id. */
+export const seedOf = (id: string): string =>
+  known.chats.find(({ kind, people }) => kind === 'pair' && people[0]?.id === id)?.id ?? id;
 export const chatOf = (id: string | null): Chat | undefined => known.chats.find((chat) => chat.id === id);
 export const inOrder = (): Chat[] => known.chats.toSorted((a, b) => Number(b.pinned) - Number(a.pinned));
 
