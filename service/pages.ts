@@ -237,6 +237,24 @@ async function asset(call: Call, name: string): Promise<boolean> {
 /** A script as browsers can read it: without types, and with imports renamed to the served files. */
 const plainScript = (source: string): string => stripTypeScriptTypes(source).replace(/(from '\.[^']+)\.ts'/g, "$1.js'");
 
+/** Everything that a page's scripts import. Otherwise, the browser would find out script by script, and wait for each. */
+async function scriptsOf(page: string): Promise<string[]> {
+  const found = new Set<string>();
+  const look = async (source: string, place: string): Promise<void> => {
+    const named = source.matchAll(/(?:from |src=)['"]([./][^'"]+\.js)['"]/g).map(([, path]) => new URL(path!, place));
+    const next = [...named].filter(({ pathname }) => !found.has(pathname));
+    for (const { pathname } of next) found.add(pathname);
+    await Promise.all(
+      next.map(async (url) => {
+        const file = join(site, url.pathname.replace(/^\/-/, '').replace(/js$/, 'ts'));
+        await look(plainScript(await readFile(file, 'utf8')), url.href);
+      }),
+    );
+  };
+  await look(page, 'https://x');
+  return [...found];
+}
+
 const manifest = (
   call: Call,
   { name, start_url, icon, colour }: { name: string; start_url: string; icon: string; colour: string },
@@ -277,6 +295,7 @@ export async function html(
 <html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width">
 <title>${escaped(title)}</title>
 <link rel="icon" href="/icon.png"><link rel="manifest" href="/manifest.webmanifest"><link rel="stylesheet" href="/-/quib.css">
+${list(await scriptsOf(page), (path) => `<link rel="modulepreload" href="${path}">`)}
 ${filled}`,
     caching,
   );
