@@ -9,6 +9,8 @@ import type { Past, Stacks } from './past.ts';
 
 export const GUEST_PORT = 'quib:guests';
 export const GUEST_NAME = 'quib-guest:';
+/** Begins the name of a popup that pages of other tabs must not find. */
+export const AWAY = 'quib-away:';
 /** The state of the window around the chrome page may have changed. */
 export const WINDOW_CHANNEL = 'quib:window';
 /** Keys that reached a window before its frame could receive them. They are sent to the frame again. */

@@ -29,6 +29,7 @@ import { layOver } from './page-over.ts';
 import { preparePage } from './page-window.ts';
 import type { Page } from './page.ts';
 import { Pages } from './pages.ts';
+import { keepNamesApart } from './popup-names.ts';
 import { isStray, turnBack } from './stray-pages.ts';
 import { ownPage } from './own-page.ts';
 import { EncodedPicture, enginePictures } from './pictures.ts';
@@ -217,6 +218,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   pages.openOver = (below, { session, ...rest }) =>
     layOver({ pages, guests }, below as Page, { session: session as PartitionSession, ...rest });
   hearReports(channels, windows);
+  keepNamesApart(pages);
   hearFound(channels);
   host.on('died', () => {
     windows.engineDied();
