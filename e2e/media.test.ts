@@ -231,6 +231,12 @@ test('an app gets the preferred camera, microphone, and speaker, or black and si
     "globalThis.hidden = Object.assign(new Audio('/sound.wav'), { loop: true }); hidden.play(); sound.play()",
   );
   await music.until("sound.sinkId !== '' && sound.sinkId === hidden.sinkId");
+  const heardPages = (count: number) =>
+    frame.until(`Promise.all([...document.querySelectorAll('[data-tab-frame] controlledframe')].map((page) => page.isAudioMuted()))
+      .then((muted) => muted.filter((is) => !is).length === ${count})`);
+  await heardPages(2); // a call is heard from any tab, even while its own microphone is off
+  await call.run('here.close(); there.close()');
+  await heardPages(1);
   expect(
     await music.run(
       'navigator.mediaDevices.enumerateDevices().then((all) => JSON.stringify(all.map(({ kind, label }) => kind + label)))',

@@ -116,6 +116,9 @@ export class GuestHost {
       vantle.onGuestFocus(({ webContentsId }) => this.#focused(webContentsId)),
       vantle.onAskToLeave?.((id) => void this.#answerLeave(id)),
       this.#threats.listen(),
+      vantle.onCalls((ids) => {
+        for (const page of pages.all()) page.isInCall = ids.includes(page.view.id);
+      }),
       vantle.onMediaPlayback((entries) => setDockMedia(entries ?? [], this.#contentIds())),
       () => removeEventListener('pointerdown', notePress, true),
       () => removeEventListener('mousedown', leaveKeyboard),

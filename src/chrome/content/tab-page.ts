@@ -50,6 +50,7 @@ export class TabPage {
   #unanswered = false;
   #isPrinting = false;
   #floats = false;
+  #isInCall = false;
   readonly #way: PageWay;
   /** Where the page was last placed; empty while hidden. The engine starts a page with its sound on, as if it were visible. */
   #placed = 'new';
@@ -178,8 +179,15 @@ export class TabPage {
     this.#hear();
   }
 
+  /** Calls are heard from any tab, since people look things up while they talk. */
+  set isInCall(isInCall: boolean) {
+    if (isInCall === this.#isInCall) return;
+    this.#isInCall = isInCall;
+    this.#hear();
+  }
+
   #hear(): void {
-    this.#whenAttached(() => this.view.setMuted(!this.#placed && !this.#floats));
+    this.#whenAttached(() => this.view.setMuted(!this.#placed && !this.#floats && !this.#isInCall));
   }
 
   load(url: string): void {

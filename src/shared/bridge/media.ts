@@ -47,5 +47,9 @@ export const mediaBridge = {
     'media-control-list': request<() => MediaEntry[]>({ from: everyWindow }),
     'picture-in-picture': request<(page: { webContentsId?: number }) => PictureInPictureResult>({ from: everyWindow }),
   },
-  events: { 'vantle:media-playback': state<[playing: MediaEntry[]]>('list') },
+  events: {
+    'vantle:media-playback': state<[playing: MediaEntry[]]>('list'),
+    /** The pages of this window that are in a call. */
+    'vantle:calls': state<[webContentsIds: number[]]>('list'),
+  },
 };
