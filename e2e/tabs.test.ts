@@ -124,6 +124,17 @@ test('tabs over the limit sleep, and wake with their page, history, scroll posit
     "[...document.querySelectorAll('.asleep-tab .row-title')].some((title) => title.innerText === '/page')",
   );
   expect(app.sites.visitsOf('/page')).toHaveLength(visits);
+
+  // The page that the user just left is used more recently than what was opened from it.
+  await frame.click('[data-drag-id=t3]', { button: 'middle' });
+  await frame.until("!document.querySelector('[data-tab-frame=t3]')");
+  await woken.click('a', { button: 'middle' });
+  await frame.until("document.querySelectorAll('[data-tab-frame]').length === 2");
+  await frame.click('text=Two');
+  await frame.until(
+    "document.querySelectorAll('[data-tab-frame]').length === 2 && document.querySelector('[data-tab-frame=t2]')",
+  );
+  expect(await frame.run("document.querySelector('[data-tab-frame=t1]') !== null")).toBe(true);
 });
 
 test('a reopened tab returns to its old position, with its back and forward history', async () => {

@@ -300,6 +300,7 @@ export class GuestHost {
 
   #activated(tabId: string | null, before: string | null): void {
     clearTimeout(this.#picturing);
+    if (before) this.#mru = touchMru(this.#mru, before); // it was in use until now, after any tabs opened from it
     if (!tabId) return;
     this.#mru = touchMru(this.#mru, tabId);
     this.#picturing = setTimeout(() => this.#thumbs.capture(tabId), PICTURE_DELAY_MS);
