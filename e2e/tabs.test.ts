@@ -135,6 +135,16 @@ test('tabs over the limit sleep, and wake with their page, history, scroll posit
     "document.querySelectorAll('[data-tab-frame]').length === 2 && document.querySelector('[data-tab-frame=t2]')",
   );
   expect(await frame.run("document.querySelector('[data-tab-frame=t1]') !== null")).toBe(true);
+
+  // Notifications that the user has allowed would end with the page.
+  await frame.run(
+    "vantle.invoke('site-permissions-set', { origin: 'https://alpha.test', permission: 'notifications', state: 'allow' })",
+  );
+  app.launch(['https://beta.test/page?title=Four']);
+  await app.tab('title=Four');
+  await frame.click('text=Two');
+  await until(async () => !(await app.tabs()).some((url) => url.includes('beta.test')), 'the end of the other page');
+  expect(await frame.run("document.querySelectorAll('[data-tab-frame=t1], [data-tab-frame=t2]').length")).toBe(2);
 });
 
 test('a reopened tab returns to its old position, with its back and forward history', async () => {

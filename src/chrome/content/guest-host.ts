@@ -325,13 +325,14 @@ export class GuestHost {
   }
 
   /**
-   * Puts the least recently used tabs to sleep. Those with something to lose stay awake: pages with typed text, playing videos, calls, and
-   * apps with running programs.
+   * Puts the least recently used tabs to sleep. Those with something to lose stay awake: pages with typed text, playing videos, calls,
+   * apps with running programs, and pages whose notifications the user wants.
    */
   async #evict(): Promise<void> {
     const { store, maxLive } = this.#options;
     const asked = new Map<string, boolean>();
-    const atWork = (await ask('pages-at-work'))?.all ?? [];
+    const { all = [], notifying = [] } = (await ask('pages-at-work')) ?? {};
+    const atWork = [...all, ...notifying];
     const isInUse = (id: string, page: TabPage) => page.floats || page.written || asked.get(id) || page.isAmong(atWork);
     while (true) {
       const state = store.getState();

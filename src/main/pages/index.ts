@@ -3,6 +3,7 @@ import type { Contents, LoadFailure } from '../../platform/index.ts';
 import type { Metrics } from '../../shared/records.ts';
 import { ulog } from '../base/ulog.ts';
 import { isLive, plays } from '../media/index.ts';
+import { permissionState } from '../permissions/index.ts';
 import { type Capability, fields, type Shell, type ShellWindowContext, siteLife, tell } from '../shell/index.ts';
 import { followChromeMenu, followPageMenu } from './context-menus.ts';
 import { mergeMetrics } from './metrics.ts';
@@ -36,7 +37,9 @@ export const pages: Capability = {
       const atWork = new Set(siteLife.of(shell).pagesAtWork());
       const live = pages.filter((page) => isLive(shell, page));
       const all = pages.filter((page) => atWork.has(page) || live.includes(page) || plays(context, page));
-      return { all: all.map(({ id }) => id), live: live.map(({ id }) => id) };
+      const notifying = pages.filter(({ url }) => permissionState(context, 'notifications', url) === 'allow');
+      const ids = (some: Contents[]) => some.map(({ id }) => id);
+      return { all: ids(all), live: ids(live), notifying: ids(notifying) };
     },
   },
   windowOpened: followChromeMenu,

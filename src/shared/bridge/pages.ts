@@ -39,9 +39,9 @@ export const pagesBridge = {
     }),
     /**
      * Pages that are playing or recording, in a call, or have programs, servers, or sockets, all of which would end with them. `live` are
-     * those that are recording or in a call.
+     * those that are recording or in a call. `notifying` are those that the user lets send notifications, which end with the page too.
      */
-    'pages-at-work': request<() => { all: number[]; live: number[] }>({ from: everyWindow }),
+    'pages-at-work': request<() => { all: number[]; live: number[]; notifying: number[] }>({ from: everyWindow }),
   },
   events: {
     'vantle:context-menu': event<[menu: ContextMenuParams]>('record'),
