@@ -190,6 +190,23 @@ test('a page dialog covers the page that opened it, wherever that page is shown,
   await frame.until("!document.querySelector('[role=dialog]')");
 });
 
+test('a popup can be closed while it asks something, without closing its tab', async () => {
+  const app = await sharedApp('https://alpha.test/popup');
+  const frame = await app.window();
+  const opener = await app.tab('/popup');
+  for (const close of [() => frame.click('.popup-frame > button'), () => frame.press('Control+w')]) {
+    await opener.click('#tab');
+    await (await app.tab('/child')).run("void setTimeout(() => { while (confirm('Pay now?')); })");
+    await frame.until("document.activeElement.matches('.popup-frame .primary')");
+    await close();
+    await until(async () => (await app.tabs()).length === 1, 'the popup closed');
+    await opener.run("heard.textContent = ''; onkeydown = ({ key }) => { heard.textContent = key; }; 0");
+    await opener.hasKeyboard();
+    await opener.press('b');
+    await opener.until("heard.textContent === 'b'"); // the popup's script no longer holds up its site
+  }
+});
+
 test('a page can close its own tab', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

@@ -43,7 +43,7 @@ export function pageNav({ store, keyboard, leaving, threats, active, of, openWit
     const go = (view: GuestView) => (way === 1 ? view.forward() : view.back());
     if (!popup) page && leaving.leave(page, way, () => go(page.view));
     else if (way === 1 ? popup.canGoForward : popup.canGoBack) void leavePopup(popup, way, () => go(popup));
-    else if (way === -1) closePopup(popup); // going back from a popup's first page returns to its opener
+    else if (way === -1) closePopup(popup.element); // going back from a popup's first page returns to its opener
   };
 
   const loadInTab = (tabId: string, url: string) => {
@@ -106,10 +106,9 @@ export function pageNav({ store, keyboard, leaving, threats, active, of, openWit
     reload: (options) => void reload(options),
     stop: () => front()?.stop(),
     closePopup() {
-      const popup = document.activeElement?.localName === 'controlledframe' ? active()?.popup : null;
-      if (!popup?.element.closest('.popup-frame')) return false; // a popup inside the page closes with the page
-      closePopup(popup);
-      return true;
+      // A question may be the popup's or that of the page below. In the palette, "Close tab" means the tab.
+      const above = document.activeElement?.closest('.page-dialog, .reader, .cmdk') ?? active()?.popup?.element;
+      return above !== undefined && closePopup(above);
     },
     edit: (operation) => front()?.edit(operation),
     copyImageAt: (x, y) => front()?.copyImageAt(x, y),
