@@ -17,7 +17,7 @@ export const navigationCommands: Command[] = [
     name: 'back',
     label: 'Back',
     palette: { group: 'Navigation' },
-    isIdle: (state) => !(popupOf(state.activeTabId) ?? activeTab(state))?.canGoBack,
+    isIdle: (state) => !popupOf(state.activeTabId) && !activeTab(state)?.canGoBack, // from its first page, a popup closes
     run: ({ state }) =>
       navRef.current ? navRef.current.back() : host.phone?.tell('nav-back', { id: state.activeTabId ?? '' }),
   },

@@ -1,7 +1,7 @@
-/** Which tabs show a PDF file. The server's answer decides, because a page can choose its address and title freely. */
+/** Which pages are PDF files. The server's answer decides, because a page can choose its address and title freely. */
 import { useSyncExternalStore } from 'react';
 import type { PdfFile, PdfResponse } from '../../shared/bridge/pages.ts';
-import { webContentsIdOf } from '../state/refs.ts';
+import type { webContentsIdOf } from '../state/refs.ts';
 
 export type PdfDocument = { url: string; filename: string };
 
@@ -51,6 +51,7 @@ const sameFile = (a: PdfFile | null, b: PdfFile | null) => a?.mimeType === b?.mi
 
 export const pdfResponses = new PdfResponseStore();
 
-export function useTabPdfResponse(tabId: string | null): PdfFile | null {
-  return useSyncExternalStore(pdfResponses.subscribe, () => pdfResponses.documentFor(webContentsIdOf(tabId)));
+/** `idOf` finds the page: the tab's own, or the popup in use over it. */
+export function usePdfResponse(tabId: string | null, idOf: typeof webContentsIdOf): PdfFile | null {
+  return useSyncExternalStore(pdfResponses.subscribe, () => pdfResponses.documentFor(idOf(tabId)));
 }

@@ -8,6 +8,7 @@ import { answerField, isAskedToLeave } from './page-dialog.ts';
 import { mayEnd, mayObject, minds } from './page-work.ts';
 import './popup-frame.css';
 import { popupHead } from './popup-head.ts';
+import { popupsChanged } from './popup-in-use.ts';
 
 const popups = new WeakMap<Element, GuestView>();
 
@@ -59,8 +60,11 @@ export function floatPopup(popup: GuestView, wanted: string, opener: GuestView, 
   popups.set(popup.element, popup);
 
   const isLastUsed = () => [owner, ...popupsIn(place)].every(({ usedAt }) => usedAt <= popup.usedAt);
+  const stopTelling = opener.on('focus', popupsChanged);
+  for (const event of ['focus', 'navigate'] as const) popup.on(event, popupsChanged);
   const end = async () => {
     owner.element.removeEventListener('guest-closed', end);
+    stopTelling();
     const hadKeyboard = frame.contains(document.activeElement) || (isInPage(place) && isLastUsed());
     if (answerField(frame)) {
       frame.style.display = 'none';
@@ -68,6 +72,7 @@ export function floatPopup(popup: GuestView, wanted: string, opener: GuestView, 
     }
     frame.remove();
     popup.dispose();
+    popupsChanged();
     if (hadKeyboard) giveKeyboard(owner.element, { isAstray: true });
   };
   // Unlike a tab, a popup can't be restored. But a page that closes itself has what was typed there.
@@ -91,6 +96,7 @@ export function floatPopup(popup: GuestView, wanted: string, opener: GuestView, 
 
   const isOpenerInUse = isInPage(place);
   place.append(frame);
+  popupsChanged();
   start();
   for (const other of replaced) other.dispatchEvent(new Event('replaced'));
   if (isOpenerInUse) popup.element.focus();

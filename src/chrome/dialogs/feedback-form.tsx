@@ -2,7 +2,7 @@ import { host } from '#host';
 import { useEffect, useRef, useState } from 'react';
 import { ask } from '../host/vantle.ts';
 import { chatCompanionWebContentsId } from '../state/chat.ts';
-import { webContentsIdOf } from '../state/refs.ts';
+import { idInUse } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
 import { ReportText, useReport } from './report-text.tsx';
@@ -12,7 +12,7 @@ import './dialogs.css';
 export function FeedbackForm() {
   const dispatch = useDispatch();
   const close = () => dispatch({ ui: { dialog: null } });
-  const webContentsId = useStore(({ activeTabId }) => webContentsIdOf(activeTabId));
+  const webContentsId = useStore(({ activeTabId }) => idInUse(activeTabId));
   const [site, setSite] = useState<{ capable: boolean; host: string } | null>(null);
   const [isAboutUs, setAboutUs] = useState(true);
   const hasChosen = useRef(false);

@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import type { TabGroup } from '../../shared/records.ts';
-import { newGroupWithTab, setGroupMeta } from '../state/app-model.ts';
+import { newGroupWithPage, newGroupWithTab, setGroupMeta } from '../state/app-model.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
+import type { DialogAbout } from '../state/types.ts';
 import { FormEnd } from '../ui/form-end.tsx';
 import {
   DEFAULT_GROUP_COLOR,
@@ -23,7 +24,7 @@ export function GroupDialog() {
   return <GroupForm key={JSON.stringify(request)} group={group} filed={request.mode === 'new' ? request : null} />;
 }
 
-type Filed = { tabId: string; saves?: true };
+type Filed = Extract<DialogAbout['groupDialog'], { mode: 'new' }>;
 
 function GroupForm({ group, filed }: { group?: TabGroup; filed: Filed | null }) {
   const dispatch = useDispatch();
@@ -35,7 +36,12 @@ function GroupForm({ group, filed }: { group?: TabGroup; filed: Filed | null }) 
   const save = () => {
     const meta = { title, icon, color };
     if (group) change((dock) => setGroupMeta(dock, group.id, meta));
-    else if (filed) change((dock) => newGroupWithTab(dock, filed.tabId, meta, filed.saves));
+    else if (filed)
+      change((dock) =>
+        'popup' in filed
+          ? newGroupWithPage(dock, filed.popup, meta)
+          : newGroupWithTab(dock, filed.tabId, meta, filed.saves),
+      );
     close();
   };
   return (

@@ -8,7 +8,7 @@ import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { focusPage } from '../ui/focus-page.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Surface } from '../ui/surface.tsx';
-import { useActivePdf } from './pdf-tools.tsx';
+import { usePdfInFront } from './pdf-tools.tsx';
 import './find-bar.css';
 
 /** The reader's buttons are where the bar would be. */
@@ -73,7 +73,7 @@ function Bar({ text, setText, asked, field, onClose }: BarProps) {
   const card = useStore(cardInsets);
   const isOverReader = useStore(({ activeTabId, ui }) => !!activeTabId && ui.reader?.tabId === activeTabId);
   const findsNothing = useStore(({ activeTabId, ui }) => !!activeTabId && ui.findsNothing === activeTabId);
-  const isPdf = useActivePdf() !== null;
+  const isPdf = usePdfInFront() !== null;
   const input = useRef<HTMLInputElement>(null);
   const change = (next: string) => {
     setText(next);

@@ -1,19 +1,29 @@
 import { Download, Printer } from 'lucide-react';
-import { type PdfDocument, pdfDocument, useTabPdfResponse } from '../content/pdf.ts';
-import { navRef } from '../state/refs.ts';
+import { type PdfDocument, pdfDocument, usePdfResponse } from '../content/pdf.ts';
+import { usePopup } from '../content/popup-in-use.ts';
+import { idInUse, navRef, webContentsIdOf } from '../state/refs.ts';
 import { useStore, useTab } from '../state/store-context.ts';
 import { useCommand } from '../state/use-command.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 
-export function useActivePdf(): PdfDocument | null {
+/** The PDF file that the active tab's own page is. */
+export function useTabPdf(): PdfDocument | null {
   const tab = useTab(useStore((state) => state.activeTabId));
-  const response = useTabPdfResponse(tab?.id ?? null);
-  return tab ? pdfDocument(tab.url, tab.title, response) : null;
+  const response = usePdfResponse(tab?.id ?? null, webContentsIdOf);
+  return tab && pdfDocument(tab.url, tab.title, response);
+}
+
+/** The one that is in front, perhaps in a popup. */
+export function usePdfInFront(): PdfDocument | null {
+  const tab = useTab(useStore((state) => state.activeTabId));
+  const page = usePopup(tab?.id ?? null) ?? tab;
+  const response = usePdfResponse(tab?.id ?? null, idInUse);
+  return page && pdfDocument(page.url, page.title, response);
 }
 
 /** For PDF files, whose built-in viewer has no buttons of its own here. */
 export function PdfTools() {
-  const pdf = useActivePdf();
+  const pdf = usePdfInFront();
   const run = useCommand();
   if (!pdf) return null;
   return (

@@ -18,10 +18,11 @@ import {
 import { useSyncExternalStore } from 'react';
 import { focusedPane, paneTab } from '../../shared/split.ts';
 import { failedAddress, subscribeTrouble } from '../content/page-trouble.ts';
+import { usePopup } from '../content/popup-in-use.ts';
 import { appHomeUrl, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { favoriteButtonRef } from '../state/refs.ts';
-import { isBeyondSaved } from '../state/saved-tab.ts';
+import { isBeyondSaved, savedPageAt } from '../state/saved-tab.ts';
 import { useDispatch, useStore, useTab } from '../state/store-context.ts';
 import { isUnsafe, onUnverifiedHosts } from '../state/unsafe-sites.ts';
 import { useCommand } from '../state/use-command.ts';
@@ -32,14 +33,14 @@ import { SiteAddress } from '../ui/site-address.tsx';
 import { useBusy } from '../ui/use-busy.ts';
 import { useDock } from '../ui/use-dock.ts';
 import { ActionBar } from './action-bar.tsx';
-import { PdfTools, useActivePdf } from './pdf-tools.tsx';
+import { PdfTools, useTabPdf } from './pdf-tools.tsx';
 
 const PROMPT = 'Search or enter a URL';
 
 /** Shows where the active tab is. It isn't an editable field: a click opens the palette. */
 export function UrlButton() {
   const tab = useTab(useStore((state) => state.activeTabId));
-  const shownPdf = useActivePdf();
+  const shownPdf = useTabPdf();
   const pdf = tab?.goingTo ? null : shownPdf;
   const dispatch = useDispatch();
   const busy = useBusy(tab?.loading ?? false);
@@ -88,12 +89,14 @@ export function ToolRow() {
     return (app && appHomeUrl(app)) || homePage();
   });
   const split = useStore((state) => state.split !== null);
+  const popup = usePopup(tab?.id ?? null);
   return (
     <div className="tools" role="toolbar" aria-label="Page">
-      <IconButton label="Back" disabled={!tab?.canGoBack} onClick={() => run('back')}>
+      {/* from its first page, a popup leads back to the page below */}
+      <IconButton label="Back" disabled={!popup && !tab?.canGoBack} onClick={() => run('back')}>
         <ArrowLeft />
       </IconButton>
-      <IconButton label="Forward" disabled={!tab?.canGoForward} onClick={() => run('forward')}>
+      <IconButton label="Forward" disabled={!(popup ?? tab)?.canGoForward} onClick={() => run('forward')}>
         <ArrowRight />
       </IconButton>
       <IconButton label="Reload" onClick={() => run('reload')}>
@@ -135,10 +138,13 @@ export function ToolRow() {
 
 function FavoriteButton() {
   const tab = useTab(useStore((state) => state.activeTabId));
+  const popup = usePopup(tab?.id ?? null); // for example, a page opened from an email that the user wants to keep
+  const isPopupSaved = useStore(({ tabs }) => popup !== null && savedPageAt(tabs, popup.url) !== null);
   const open = useStore((state) => !!state.ui.favoritePicker);
   const dispatch = useDispatch();
-  const fits = !!tab && !tab.app && /^https?:$/.test(URL.parse(tab.url)?.protocol ?? '');
-  const saved = fits && tab.group !== null && !isBeyondSaved(tab);
+  const page = popup ?? (tab?.app ? null : tab);
+  const fits = /^https?:$/.test(URL.parse(page?.url ?? '')?.protocol ?? '');
+  const saved = fits && (popup ? isPopupSaved : !!tab?.group && !isBeyondSaved(tab));
   return (
     <IconButton
       ref={(element) => {
@@ -150,7 +156,9 @@ function FavoriteButton() {
       aria-haspopup="dialog"
       aria-expanded={open}
       onClick={() => {
-        if (tab && fits) dispatch({ ui: { favoritePicker: { tabId: tab.id } } });
+        const { url, title } = popup ?? {};
+        if (tab && fits)
+          dispatch({ ui: { favoritePicker: url ? { popup: { url, title: title ?? '' } } : { tabId: tab.id } } });
       }}
     >
       <Star />

@@ -11,6 +11,8 @@ export const isSaved = ({ group, savedUrl }: ChromeTab): boolean => group !== nu
 
 /** Whether the user has moved on from a saved page to another one, which isn't saved. */
 export const isBeyondSaved = (tab: ChromeTab): boolean => isSaved(tab) && pageOf(tab.url) !== pageOf(tab.savedUrl!);
+export const savedPageAt = (tabs: ChromeTab[], url: string): ChromeTab | null =>
+  tabs.find((tab) => isSaved(tab) && pageOf(tab.savedUrl!) === pageOf(url)) ?? null;
 const pageOf = (url: string) => url.replace(/^https?:\/\/|\/?(#.*)?$/g, '');
 
 /** A saved page that is not open: closing it would change nothing. */

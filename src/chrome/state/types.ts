@@ -47,6 +47,9 @@ export type ChromeState = {
   extensions: ExtensionListState;
 };
 
+/** A page to save that no tab shows. */
+export type SavedPage = Pick<ChromeTab, 'url' | 'title'>;
+
 /** The dialogs that are about something, and what that is. Each has its own field in `ui`, which holds it while the dialog is open. */
 export type DialogAbout = {
   appDialog: { mode: 'new' } | { mode: 'rename'; appId: string };
@@ -59,9 +62,12 @@ export type DialogAbout = {
   chatShareDialog: ChatShare & { tabId: string; webContentsId: number };
   clearData: { host: string };
   extensions: true;
-  favoritePicker: { tabId: string };
+  favoritePicker: { tabId: string } | { popup: SavedPage };
   groupChatDialog: { groupId: string };
-  groupDialog: { mode: 'new'; tabId: string; saves?: true } | { mode: 'edit'; groupId: string };
+  groupDialog:
+    | { mode: 'new'; tabId: string; saves?: true }
+    | { mode: 'new'; popup: SavedPage }
+    | { mode: 'edit'; groupId: string };
   groupTabChatDialog: { groupId: string };
   newChat: true;
   protection: true;

@@ -60,6 +60,7 @@ export const pages: Capability = {
     keepZoom(shell, popup);
     followOutsideLinks(shell, popup);
     followPageMenu(context, popup);
+    followPdfs(win, popup);
   },
   refusesWindow: ({ shell }, opener, { url }) => refusesOutsideLink(shell, opener, url),
 };

@@ -2,6 +2,7 @@
 import { Ellipsis, KeyRound, Plus, Search } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { CredentialMetadata } from '../../../shared/bridge/passwords.ts';
+import { popupOf } from '../../state/refs.ts';
 import { tabById, useStore } from '../../state/store-context.ts';
 import { useCommandContext } from '../../state/use-command.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
@@ -33,12 +34,13 @@ export function Passwords() {
 function Vault() {
   const breach = useBreachCheck();
   const activeTab = useStore((state) => tabById(state.tabs, state.activeTabId));
+  const address = (popupOf(activeTab?.id ?? null) ?? activeTab)?.url ?? ''; // people sign in to many sites in a popup
   const isProfile = useStore((state) => state.profile !== null);
   const field = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState('');
   const [onlyFound, setOnlyFound] = useState(false);
   // Most people open the panel to sign in to the active page.
-  const [site] = useState(() => URL.parse(activeTab?.url ?? '')?.origin);
+  const [site] = useState(() => URL.parse(address)?.origin);
   const [chosenId, setOpenId] = useState<string | null>();
   const [form, setForm] = useState<Form | null>(null);
   const [notice, setNotice] = useState<Notice | null>(null);
@@ -60,7 +62,7 @@ function Vault() {
     setNotice(null);
     setNotice(await act);
   };
-  if (form?.kind === 'login') return <LoginForm login={form.login} url={activeTab?.url ?? ''} onDone={done} />;
+  if (form?.kind === 'login') return <LoginForm login={form.login} url={address} onDone={done} />;
   if (form?.kind === 'policy') return <PolicyForm onDone={done} />;
   if (form?.kind === 'export') return <ExportForm onDone={done} />;
   const review = (found: Review) => setForm({ kind: 'review', review: found });
