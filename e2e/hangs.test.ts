@@ -65,6 +65,29 @@ test('shortcuts pressed while a page hangs are discarded once it responds', asyn
   await frame.until("document.querySelectorAll('.tab').length === 1");
 }, 60_000);
 
+test('a paused page leaves its keys to the engine, but only the user can close the window', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Other'] });
+  const frame = await app.window();
+  await openTab(frame, 'alpha.test/page?title=Paused');
+  const page = await app.tab('Paused');
+  await page.send('Debugger.enable');
+  const pause = async () => {
+    await page.hasKeyboard();
+    const paused = new Promise<void>((resolve) =>
+      app.protocol.listen((method) => method === 'Debugger.paused' && resolve()),
+    );
+    await page.run('globalThis.isOld = true; void setTimeout(() => { debugger; })');
+    await paused;
+  };
+  await pause();
+  await frame.send('Page.reload'); // what the engine does on F5
+  await page.until('!globalThis.isOld');
+  await pause();
+  await frame.send('Page.close'); // and on Ctrl+W
+  expect(await app.answer('Close tab')).toContain('Close the tab or the whole window?');
+  await frame.until("document.querySelectorAll('.tab').length === 1");
+});
+
 test('pages receive mouse events while their window is busy', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
   const frame = await app.window();

@@ -7,6 +7,8 @@ import { buildAll } from './build.ts';
 import { root, runFile } from './setup.mjs';
 
 const SETTLE_MS = 80; // editors write several files at once
+/** A window objects to being reloaded, because only the main process should do that. */
+const AGREE = "addEventListener('beforeunload', (event) => event.stopImmediatePropagation(), true)";
 
 let timer: NodeJS.Timeout | undefined;
 let building = Promise.resolve();
@@ -41,7 +43,11 @@ async function reloadWindows(): Promise<void> {
   }[];
   for (const { webSocketDebuggerUrl } of pages.filter(({ url }) => /^isolated-app:.*\/chrome\.html/.test(url))) {
     const socket = new WebSocket(webSocketDebuggerUrl);
-    socket.onopen = () => socket.send(JSON.stringify({ id: 1, method: 'Page.reload', params: { ignoreCache: true } }));
-    socket.onmessage = () => socket.close();
+    const send = (id: number, method: string, params: object) => socket.send(JSON.stringify({ id, method, params }));
+    socket.onopen = () => {
+      send(1, 'Runtime.evaluate', { expression: AGREE });
+      send(2, 'Page.reload', { ignoreCache: true });
+    };
+    socket.onmessage = ({ data }) => JSON.parse(data).id === 2 && socket.close();
   }
 }

@@ -182,6 +182,10 @@ export interface Contents extends Source<ContentsEvents> {
   reload(options?: { ignoreCache?: boolean }): void;
   /** Terminates the script that blocks the page, and reloads it. */
   interrupt(): void;
+  /** Terminates the script that blocks the page or that the developer tools have paused. */
+  halt(): Promise<unknown>;
+  /** Whether the developer tools have paused the page. Its keys then go to the engine. */
+  isPaused(): Promise<boolean>;
   back(): void;
   forward(): void;
   close(): void;

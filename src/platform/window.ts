@@ -31,8 +31,11 @@ export type WindowEvents = {
   typed: [TimedKey];
   /** The guest that was left has lost the focus and reported every such key. */
   'typed-all': [];
-  /** The desktop asked to close the window, but its page objects: it stays open until someone closes it. */
-  'close-refused': [];
+  /**
+   * The engine was about to close the window or, if true, to reload it, but its page objects. Either the desktop asked for it, or a page did
+   * not use one of the engine's own keys.
+   */
+  'close-refused': [reloads: boolean];
   /** An address that the engine would have opened in its own window: a link in the chrome page, or one dropped on it. */
   'open-url': [string];
 };

@@ -369,10 +369,8 @@ export class GuestHost {
     this.#options.store.dispatch({ fullscreenTabId: null });
   }
 
-  /** The desktop is closing the window. Its pages are asked first, through the main process. */
-  #objectTo = (event: BeforeUnloadEvent) => {
-    if ([...this.#held.values()].some(({ page }) => page.mayObject)) event.preventDefault();
-  };
+  /** The engine is closing the window, perhaps because of a key that was meant for a page. The main process finds out. */
+  #objectTo = (event: BeforeUnloadEvent) => event.preventDefault();
 
   /** The whole window is about to close: reports whether its pages allow it. */
   async #answerLeave(id: number): Promise<void> {

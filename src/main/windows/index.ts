@@ -4,8 +4,8 @@ import { closedWindowCommands, rememberClosedWindow } from './closed-window-comm
 import { windowCommands } from './commands.ts';
 import { fieldCommands } from './fields.ts';
 import { offerWayOut } from './hanging.ts';
-import { closeWindow } from './leaving.ts';
-import { followWindowKeys, isByEngine } from './window-keys.ts';
+import { followRefusals } from './refused.ts';
+import { followWindowKeys } from './window-keys.ts';
 
 export { closedWindows } from './closed-window-commands.ts';
 export { closeWindow, holdsWork, lastLooks, mayClose, mayQuit, savePages } from './leaving.ts';
@@ -15,12 +15,9 @@ export const windows: Capability = {
   name: 'windows',
   commands: { ...windowCommands, ...closedWindowCommands, ...fieldCommands },
   windowOpened(context) {
-    const { shell, win } = context;
-    followWindowKeys(context, win.contents);
+    followWindowKeys(context, context.win.contents);
     offerWayOut(context);
-    win.on('close-refused', () => {
-      if (!isByEngine(context)) void closeWindow(shell, win);
-    });
+    followRefusals(context);
   },
   guestAttached: followWindowKeys,
   popupOpened: followWindowKeys,

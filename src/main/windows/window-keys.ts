@@ -11,15 +11,15 @@ const DEVELOPER_KEYS = new Set(['ctrl+alt+i', 'ctrl+shift+i', 'f12']);
 /** On some keyboards, "+" needs Shift. */
 const ZOOM: Record<string, 1 | -1 | 0> = { 'ctrl++': 1, 'ctrl+shift++': 1, 'ctrl+=': 1, 'ctrl+-': -1, 'ctrl+0': 0 };
 
-/** With these keys, the engine itself would close or reload the whole window. */
-const ENGINE_KEYS = /^((ctrl\+)?(shift\+)?(f5|browserrefresh)|ctrl\+(shift\+)?r|ctrl\+f4)$/;
+/** With this key, the engine itself would close the whole window. */
+const ENGINE_KEY = 'ctrl+f4';
 const ENGINE_MS = 1000;
-/** When one of these keys was last pressed in a window. */
+/** When it was last pressed in a window. */
 const pressedAt = new WeakMap<ShellWindowContext, number>();
 
 /**
- * Whether the engine has just tried to close the window on its own. It does so if a page captures one of these keys and doesn't use it,
- * which looks as if the user had wanted to close the window.
+ * Whether the engine has just tried to close the window on its own. It does so if a page captures that key and doesn't use it, which
+ * looks as if the user had wanted to close the window.
  */
 export const isByEngine = (context: ShellWindowContext): boolean =>
   performance.now() - (pressedAt.get(context) ?? Number.NEGATIVE_INFINITY) < ENGINE_MS;
@@ -37,7 +37,7 @@ function run(context: ShellWindowContext, page: Contents, { key, control, shift,
   const zoom = ZOOM[name];
   if (zoom === 0) resetZoom(shell);
   else if (zoom) stepZoom(shell, zoom);
-  else if (ENGINE_KEYS.test(name)) pressedAt.set(context, performance.now());
+  else if (name === ENGINE_KEY) pressedAt.set(context, performance.now());
   else if (name === 'f11') win.setFullscreen(!win.fullscreen);
   else if (WINDOW_KEYS[name]) sendTypedTo(context, OPEN[WINDOW_KEYS[name]](context, { quiet: true }));
   else if (name === 'ctrl+shift+w') void closeWindow(shell, win);

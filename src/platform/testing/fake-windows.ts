@@ -118,6 +118,8 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   }
   reload = cannot('load a page again');
   interrupt = cannot('end a script');
+  halt = cannotYet('end a script');
+  isPaused = async () => false;
   back = cannot('go back');
   forward = cannot('go forward');
   download = cannot('download');
