@@ -239,28 +239,45 @@ test("text typed right after an address fills the new page's fields, even if the
   }
 });
 
-test('text typed after an address goes to the new page, even if leaving the old one takes time', async () => {
+test('text typed after an address goes to the new page, even if leaving the old one takes time, but not if it was typed over a question', async () => {
   const app = await sharedApp('https://alpha.test/leave');
   const frame = await app.window();
   const before = await app.tab('/leave');
   await before.hasKeyboard();
   await before.click('input');
   await before.type('work');
-  await frame.press('Control+l');
-  await frame.until("document.activeElement.matches('.cmdk input')");
-  await frame.type('alpha.test/note?title=One\n');
-  await frame.type('Oslo');
+  const enter = async (title: string) => {
+    await frame.press('Control+l');
+    await frame.until("document.activeElement.matches('.cmdk input')");
+    await frame.type(`alpha.test/note?title=${title}`);
+  };
+  await enter('One');
+  const hangs = before.run('for (;;);').catch(() => {});
+  await frame.type('\nOslo');
+  await before.send('Runtime.terminateExecution');
+  await hangs;
   await frame.click('text=Leave');
   const page = await app.tab('One');
   const text = "document.querySelector('textarea').value";
   await page.until(`${text} === 'Oslo'`);
 
-  await page.run(`document.querySelector('textarea').value = '';
+  await page.hasKeyboard();
+  await page.type(', the city by the fjord');
+  await enter('Two');
+  await frame.press('Enter');
+  await frame.until("document.activeElement.closest('.page-dialog')");
+  await frame.type('Bergen');
+  await frame.click('text=Leave');
+  const two = await app.tab('Two');
+  await two.hasKeyboard();
+  await two.type('Rome');
+  expect(await two.run(text)).toBe('Rome');
+
+  await two.run(`document.querySelector('textarea').value = '';
     document.querySelector('textarea').onblur = () => { for (const end = Date.now() + 1500; Date.now() < end; ); };`);
-  await frame.press('Control+l');
-  await frame.until("document.activeElement.matches('.cmdk input')");
-  await frame.type('alpha.test/note?title=Two\nRome');
-  await (await app.tab('Two')).until(`${text} === 'Rome'`);
+  await enter('Three');
+  await frame.type('\nLima');
+  await (await app.tab('Three')).until(`${text} === 'Lima'`);
 });
 
 test('an address typed right after Ctrl+N opens in the new window, even if the frame had focus', async () => {

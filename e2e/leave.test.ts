@@ -6,9 +6,9 @@ import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
 
-const asksToLeave = async (frame: Page) => {
+const asksToLeave = async (frame: Page, way = 'Leave') => {
   await frame.until(
-    "document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?') && document.activeElement.textContent === 'Stay'",
+    `document.querySelector('.page-dialog')?.innerText.startsWith('${way} this page?') && document.activeElement.value === 'no'`,
   );
   await frame.hasKeyboard(); // a page that comes to the front for its prompt takes the focus for a moment
 };
@@ -19,11 +19,11 @@ test('every way to leave a page with a beforeunload handler asks before typed te
   const before = await app.tab('Before');
   await before.run("location.href = '/leave'");
   const page = await app.tab('/leave');
-  const asked = () => asksToLeave(frame);
+  const asked = (way?: string) => asksToLeave(frame, way);
   const answered = () => frame.until("!document.querySelector('.page-dialog')");
   const typed = () => page.run("document.querySelector('input').value");
-  const stay = async () => {
-    await asked();
+  const stay = async (way?: string) => {
+    await asked(way);
     await frame.press('Enter');
     await answered();
     expect(await typed()).toBe('work');
@@ -37,7 +37,7 @@ test('every way to leave a page with a beforeunload handler asks before typed te
   await page.type('work');
 
   await page.press('Control+r');
-  await stay();
+  await stay('Reload');
   await page.press('Alt+ArrowLeft');
   await stay();
   await page.press('Control+l');
@@ -50,7 +50,7 @@ test('every way to leave a page with a beforeunload handler asks before typed te
     'location.reload()',
   ]) {
     await page.run(`void setTimeout(() => { ${step}; })`);
-    await stay();
+    await stay(step.includes('reload') ? 'Reload' : 'Leave');
   }
   await page.run("history.pushState(null, '', '/leave?step=2')");
   await page.press('Alt+ArrowLeft'); // within the document
@@ -299,9 +299,9 @@ test('navigating or closing a window asks about an unsent letter, but not about 
   const page = await app.tab('/form');
   await page.click('textarea');
   await page.type('Dear tax office');
-  for (const key of ['Control+r', 'Control+Shift+W']) {
+  for (const [key, way] of Object.entries({ 'Control+r': 'Reload', 'Control+Shift+W': 'Leave' })) {
     await frame.press(key);
-    await asksToLeave(frame);
+    await asksToLeave(frame, way);
     await frame.press('Enter');
     await frame.until("!document.querySelector('.page-dialog')");
   }
@@ -327,7 +327,7 @@ test('text that the page saved itself causes no prompt, unless its server reject
   await page.run("location.href = '/editor?code=500'");
   await page.until("location.search && document.readyState === 'complete'");
   await write('Not saved');
-  await asksToLeave(frame);
+  await asksToLeave(frame, 'Reload');
 });
 
 test('a closed page that can still be reopened cannot open windows or show prompts', async () => {
@@ -372,12 +372,12 @@ test('a closed page that can still be reopened cannot open windows or show promp
 test('a page that has just loaded receives pending keys before it is asked to close', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
-  for (const key of ['Control+w', 'F5']) {
+  for (const [key, way] of Object.entries({ 'Control+w': 'Leave', F5: 'Reload' })) {
     await openTab(frame, `alpha.test/leave?title=${key[0]}`);
     const page = await app.tab(`title=${key[0]}`);
     await page.run("document.querySelector('input').focus()");
     await Promise.all([page.press('x'), page.press(key)]);
-    await asksToLeave(frame);
+    await asksToLeave(frame, way);
     expect(await page.run("document.querySelector('input').value")).toBe('x');
     await frame.press('Enter');
     await frame.until("!document.querySelector('.page-dialog')");
@@ -392,5 +392,5 @@ test('a beforeunload handler in an iframe works as well', async () => {
   await page.until("frames[0].document.querySelector('input')?.focus() === undefined && frames[0].onbeforeunload");
   await page.click('iframe');
   await page.press('Control+r');
-  await asksToLeave(frame);
+  await asksToLeave(frame, 'Reload');
 });

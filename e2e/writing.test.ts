@@ -80,7 +80,7 @@ test.each(ENDS)(
     expect(await again.run('document.activeElement.id')).toBe('to');
     await (await app.window()).press('F5'); // it counts as typed, so closing the page asks first
     await (await app.window()).until(
-      "document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?')",
+      "document.querySelector('.page-dialog')?.innerText.startsWith('Reload this page?')",
     );
   },
   180_000,
@@ -99,8 +99,8 @@ test('rich text is restored on return, asked about before it is lost, and not re
   await frame.press('Alt+ArrowLeft');
   await page.until("location.pathname === '/letter' && text.innerText === 'Dear Ada, how are you?'");
   await frame.press('F5');
-  await frame.until("document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?')");
-  await frame.click('text=Leave');
+  await frame.until("document.querySelector('.page-dialog')?.innerText.startsWith('Reload this page?')");
+  await frame.click('text=Reload');
   await page.until("text.innerText === '' && document.readyState === 'complete'");
   page.crash();
   await frame.click('.trouble.crashed button');

@@ -2,7 +2,7 @@
  * Makes sure that nothing the user typed is lost without a question. The engine closes embedded pages without asking their listeners, so
  * this script does: they get the same event, and their answer counts.
  */
-import { LEAVE_QUESTION } from '../shared/guest-reports.ts';
+import { LEAVE_QUESTION, RELOAD_QUESTION } from '../shared/guest-reports.ts';
 import { noteWriting, type Place, textOf, written } from './writing/written.ts';
 
 /** The destination: steps through the history, or an address. Null if the page is closed or reloaded. */
@@ -36,7 +36,7 @@ export function guardWork(): void {
   noteWriting();
   // The frame asks before it navigates the page. This covers the page's own links, forms, and scripts.
   navigation.addEventListener('navigate', (event) => {
-    const { cancelable, defaultPrevented, destination, downloadRequest } = event;
+    const { cancelable, defaultPrevented, destination, downloadRequest, navigationType } = event;
     if (
       !cancelable ||
       defaultPrevented ||
@@ -45,7 +45,8 @@ export function guardWork(): void {
       !/^https?:/.test(destination.url)
     )
       return;
-    if (wantsToStay() && !confirm(LEAVE_QUESTION)) event.preventDefault();
+    if (wantsToStay() && !confirm(navigationType === 'reload' ? RELOAD_QUESTION : LEAVE_QUESTION))
+      event.preventDefault();
   });
 }
 

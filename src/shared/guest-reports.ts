@@ -3,8 +3,9 @@ import type { TimedKey } from './page-key.ts';
 
 export type FoundLink = { on: 'link' | 'control' | 'content'; url?: string; newTab?: boolean };
 
-/** Asked by the guest script as if by the page; the chrome page recognizes it by its text. */
+/** Asked by the guest script as if by the page; the chrome page recognizes them by their text. */
 export const LEAVE_QUESTION = 'Leave this page? What you typed may be lost.';
+export const RELOAD_QUESTION = 'Reload this page? What you typed may be lost.';
 
 export type GuestReports = {
   'quib:title': [title: string];

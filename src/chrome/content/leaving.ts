@@ -22,7 +22,7 @@ export class Leaving {
 
   /** Navigates the page, after a question if needed. The page first receives what was typed for it, unless an address was typed since. */
   leave(page: TabPage, way: string | number | null, go: () => void): void {
-    const leave = () => page.leave(way, go, (may, typed) => this.#pages.keyboard.answered(page, may, typed));
+    const leave = () => page.leave(way, go, (may) => this.#pages.keyboard.answered(page, may));
     const given = typeof way === 'string' ? null : this.#pages.keyboard.giveAll(page);
     if (given) void given.then(leave);
     else leave();

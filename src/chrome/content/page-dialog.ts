@@ -6,6 +6,7 @@ import { shortenSite } from '../../shared/web-address.ts';
 import { sharedTime } from '../../shared/press-time.ts';
 import { isPageCovered } from '../ui/page-covered.ts';
 import { lastKept } from './keyboard/page-to-come.ts';
+import { questionHasEnded } from './keyboard/under-question.ts';
 import { siteName } from '../ui/site-names.ts';
 import './page-dialog.css';
 
@@ -21,12 +22,33 @@ export type PageDialog = {
   press?: (key: TimedKey) => void;
 };
 
-/**
- * Asks whether to leave a page that has something to lose. Pressing a key without reading means staying. `press` gets what is typed in the
- * meantime for the next page.
- */
-export const askToLeave = async (guest: HTMLElement, url = '', press?: PageDialog['press']): Promise<boolean> =>
-  (await askOverPage(guest, { kind: 'leave', text: 'What you typed may be lost.', url, initial: '', press })) !== null;
+/** Questions of our own, each with its two answers. A hasty key press means the second. */
+const OWN: Record<string, { title: string; yes: string; no: string }> = {
+  leave: { title: 'Leave this page?', yes: 'Leave', no: 'Stay' },
+  reload: { title: 'Reload this page?', yes: 'Reload', no: 'Cancel' },
+  resend: { title: 'Send the form again?', yes: 'Send again', no: 'Cancel' },
+};
+const LEAVING = ':is([data-kind=leave], [data-kind=reload])';
+
+/** Asks whether to leave or reload a page that has something to lose. */
+export const askToLeave = async (guest: HTMLElement, { url = '', reloads = false } = {}): Promise<boolean> =>
+  (await askOverPage(guest, {
+    kind: reloads ? 'reload' : 'leave',
+    text: 'What you typed may be lost.',
+    url,
+    initial: '',
+  })) !== null;
+
+/** The user has asked for something else meanwhile, and the open question now decides about that. */
+export function askInstead(place: HTMLElement, { reloads }: { reloads: boolean }): void {
+  const box = place.querySelector<HTMLElement>(`.page-dialog${LEAVING}`);
+  if (!box) return;
+  box.dataset.kind = reloads ? 'reload' : 'leave';
+  const { title, yes, no } = OWN[box.dataset.kind]!;
+  box.ariaLabel = title;
+  box.querySelector('h2')!.textContent = title;
+  for (const button of box.querySelectorAll('button')) button.textContent = button.value === 'yes' ? yes : no;
+}
 
 /** Asks before reloading the response to a form. Reloading submits the form again, and perhaps an order or a payment. */
 export const askToResend = async (guest: HTMLElement): Promise<boolean> =>
@@ -51,12 +73,8 @@ export function askOverPage(
   const title = document.createElement('h2');
   const site = siteName(url);
   if (site) box.dataset.site = site.domain;
-  title.textContent =
-    kind === 'leave'
-      ? 'Leave this page?'
-      : kind === 'resend'
-        ? 'Send the form again?'
-        : `${site ? shortenSite(site) : 'This page'} says`;
+  const own = OWN[kind];
+  title.textContent = own?.title ?? `${site ? shortenSite(site) : 'This page'} says`;
   const words = document.createElement('p');
   words.textContent = text;
   const field = kind === 'prompt' ? document.createElement('input') : null;
@@ -71,19 +89,21 @@ export function askOverPage(
     cancel.onclick = () => box.close('no');
     buttons.append(cancel);
   }
-  if (kind === 'leave') buttons.append(button('Leave', 'yes', false), button('Stay', 'no', true));
-  else if (kind === 'resend') buttons.append(button('Send again', 'yes', false), button('Cancel', 'no', true));
+  if (own) buttons.append(button(own.yes, 'yes', false), button(own.no, 'no', true));
   else buttons.append(button('OK', 'yes', true));
   form.append(title, words, ...(field ? [field] : []), buttons);
   box.append(form);
 
-  const typed = press && !field ? keepText(box) : []; // users type a prompt's answer right away
+  const noteEnd = box.matches(LEAVING) ? noteQuestion(box) : null;
+  const typed = (press || noteEnd) && !field ? keepText(box) : []; // users type a prompt's answer right away
   const end = (answer: string | null) => {
     for (const name of ['guest-closed', 'loadcommit']) guest.removeEventListener(name, gone);
+    const isTyped = typed.some(({ key }) => beginsText(key)); // an Enter on its own was too hasty an answer
+    noteEnd?.(isTyped);
     box.remove();
     guest.focus();
     resolve(answer);
-    if (typed.some(({ key }) => beginsText(key))) for (const key of typed) press?.(key); // an Enter on its own was too hasty an answer
+    if (isTyped) for (const key of typed) press?.(key);
   };
   const gone = (event: Event & { isTopLevel?: boolean }) => {
     if (event.isTopLevel !== false) end(null);
@@ -122,10 +142,19 @@ export function askOverPage(
   return promise;
 }
 
+/** Notes since when the question has been open, and returns what to call at its end. */
+function noteQuestion(box: HTMLElement): (isTyped: boolean) => void {
+  const from = sharedTime();
+  let until = from;
+  for (const type of ['keydown', 'pointerdown'])
+    box.addEventListener(type, ({ timeStamp }) => (until = sharedTime(timeStamp)), true);
+  return (isTyped) => questionHasEnded({ place: box.parentElement, from, until, isTyped });
+}
+
 /** Keeps what is typed for the page when a question interrupts: a space in the middle of a text would press its button. */
 function keepText(box: HTMLElement): TimedKey[] {
   const typed: TimedKey[] = [];
-  const isLeaving = box.dataset.kind === 'leave'; // there, a hasty Enter stays and loses nothing
+  const isLeaving = box.matches(LEAVING); // there, a hasty Enter stays and loses nothing
   let isMeant = (_pressedAt: number): boolean => isLeaving;
   if (!isLeaving)
     requestAnimationFrame((shownAt) => {
@@ -151,7 +180,7 @@ export const answerField = (place: HTMLElement): HTMLElement | null =>
 
 /** A page that asked the question itself is blocked until it is answered. */
 export const isStandingStill = (place: HTMLElement): boolean =>
-  place.querySelector('.page-dialog:not([data-kind=leave], [data-kind=resend])') !== null;
+  place.querySelector(`.page-dialog:not(${LEAVING}, [data-kind=resend])`) !== null;
 
 /**
  * Whether a page doesn't respond because of a question: its own, or one from a page of the same site in another tab. Such pages share a
@@ -163,8 +192,7 @@ export const waitsForAnswer = (place: HTMLElement, url: string): boolean =>
     ({ dataset }) => dataset.site === siteName(url)?.domain,
   );
 
-export const isAskedToLeave = (place: HTMLElement): boolean =>
-  place.querySelector('.page-dialog[data-kind=leave]') !== null;
+export const isAskedToLeave = (place: HTMLElement): boolean => place.querySelector(`.page-dialog${LEAVING}`) !== null;
 
 function button(label: string, value: string, isPrimary: boolean): HTMLButtonElement {
   return Object.assign(document.createElement('button'), {

@@ -1,5 +1,5 @@
 /** What a page asks for through its element: new windows, permissions, and answers to its questions. */
-import { LEAVE_QUESTION } from '../../shared/guest-reports.ts';
+import { LEAVE_QUESTION, RELOAD_QUESTION } from '../../shared/guest-reports.ts';
 import type { GuestRequest } from '../../shared/guest-wire.ts';
 import type { TimedKey } from '../../shared/page-key.ts';
 import { askOverPage, askToLeave } from './page-dialog.ts';
@@ -92,9 +92,10 @@ export class PageWishes {
     if (!isOwn || (page && from?.protocol !== 'about:' && from?.origin !== page.origin)) return dialog.cancel();
     // an unanswered question would withhold keys from all other pages in the window
     if (this.rests || !this.#guest.isThere()) return dialog.cancel();
-    const isLeaving = kind === 'confirm' && text === LEAVE_QUESTION;
+    const reloads = text === RELOAD_QUESTION;
+    const isLeaving = kind === 'confirm' && (reloads || text === LEAVE_QUESTION);
     const answer = isLeaving
-      ? (await askToLeave(element, url))
+      ? (await askToLeave(element, { url, reloads }))
         ? ''
         : null
       : await askOverPage(element, { kind, text, url, initial, press: (typed) => this.#guest.press(typed) });

@@ -45,7 +45,7 @@ export const mayObject = (view: GuestView): boolean =>
 
 /**
  * Asks the user if the page has something to lose. False if they stay. `show` brings the page into view; `way` is for a page that only
- * navigates.
+ * navigates, and null if it reloads.
  */
 export async function mayEnd(
   view: GuestView,
@@ -56,5 +56,5 @@ export async function mayEnd(
   if (!mayObject(view) || !(await minds(view, way, { end }))) return true;
   if (!mayObject(view)) return false; // the question is already open
   show();
-  return askToLeave(view.element);
+  return askToLeave(view.element, { reloads: end === 'elsewhere' && way === null });
 }

@@ -8,6 +8,7 @@ import { navRef } from '../../state/refs.ts';
 import type { GuestView } from '../guest-view.ts';
 import { DRAWN } from '../../../shared/page-scripts.ts';
 import { giveKeyboard, pressedSince } from './focus.ts';
+import { isForNobody } from './under-question.ts';
 
 /** How long the visited page may take focus back on its own. After that, it was the user. */
 const CONTESTED_MS = 1200;
@@ -48,7 +49,7 @@ export const takesWords = (view: GuestView): Promise<unknown> =>
 export const takesKeyboard = (view: GuestView): Promise<unknown> => view.run(HAS_KEYBOARD).catch(() => {});
 
 let keptAt = Number.NEGATIVE_INFINITY;
-/** When the last key was kept for a loading page, by this document's clock. */
+/** When the last key was kept for a page that is still loading, by this document's clock. */
 export const lastKept = (): number => keptAt;
 
 /** The last requested page, until it has focus for good. */
@@ -176,7 +177,8 @@ export class PageToCome {
   #takeUntil(time: number): TimedKey[] {
     this.#typed.sort((one, other) => one.time - other.time);
     const later = this.#typed.findIndex((key) => pastTime(key.time) >= time);
-    return this.#typed.splice(0, later < 0 ? this.#typed.length : later);
+    const next = this.#typed.splice(0, later < 0 ? this.#typed.length : later);
+    return next.filter((key) => !isForNobody(key.time, this.#box));
   }
 
   #press(key: TimedKey): void {
@@ -186,7 +188,10 @@ export class PageToCome {
 
   /** Ends the wait. Returns what was typed from `since` on, which is meant for another place. */
   stop(since = Number.POSITIVE_INFINITY): TimedKey[] {
-    if (current === this) current = null;
+    if (current === this) {
+      current = null;
+      keptAt = Number.NEGATIVE_INFINITY;
+    }
     this.#stopTaking();
     this.#end.abort();
     const unheard = this.#typed.splice(0);

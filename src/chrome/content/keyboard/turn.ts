@@ -158,14 +158,13 @@ export class KeyboardTurn {
    * The page has reported whether it may be left, after a question if needed. What was typed since the user requested another page is for
    * that one, and is dropped if they stay.
    */
-  answered(page: TabPage, may: boolean, typed: TimedKey[]): void {
+  answered(page: TabPage, may: boolean): void {
     if (!may) {
       if (this.#coming?.page === page) this.#coming.keys.stop();
       this.forget(page);
     }
     if (page !== this.#pages.active() || !this.isFree(null)) return;
     if (!may || !page.takesKeys) this.give(page); // a page that goes back reports when it has loaded
-    if (may) typed.forEach(takeForPage);
   }
 
   /** The user is navigating the page: what was typed for the old document is not for the next one. */
