@@ -99,7 +99,9 @@ test('identities have separate cookies, storage, and tabs, and a private one lea
 });
 
 test('signing out affects only one account, and the next user can delete its data', async () => {
-  await using app = await startApp({ person: null, start: false });
+  const env: Record<string, string> = {};
+  await using app = await startApp({ person: null, start: false, env });
+  env.QUIB_LOCAL_HOSTS = JSON.stringify(app.sites.hosts); // so the browser starts its own service, which keeps notes
   const grants = join(app.home, '.quib-browser/grants.json');
   mkdirSync(dirname(grants));
   writeFileSync(grants, JSON.stringify({ origins: { 'https://notes.quibnet.test': { fs: 'full' } } }));
@@ -116,6 +118,12 @@ test('signing out affects only one account, and the next user can delete its dat
   await (await app.window()).until("document.body.innerText.includes('Ada')");
   await go(await app.window(), 'https://alpha.test/storage?zebra-ada');
   await (await app.tab('zebra-ada')).until('!!localStorage.visits');
+  await go(await app.window(), 'https://notes.quibnet.test');
+  const notes = await app.tab('notes.quibnet.test');
+  await notes.click('text=+ New note');
+  await notes.hasKeyboard();
+  await notes.type('zebra-ada');
+  await expect.poll(() => filesWith(app.userData, 'zebra-ada').join(), SOON).toContain('items.sqlite');
   const bob = await addAccount(app, 'Bob');
   await bob.run("void vantle.invoke('accounts-sign-out', { localId: 'default' })"); // from another account's window
   await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);

@@ -77,6 +77,10 @@ export class AppItems {
     return true;
   }
 
+  forget(person: string): void {
+    this.#opened.forget(person);
+  }
+
   upgrade(...request: Parameters<Lines['upgrade']>): boolean {
     return this.#lines.upgrade(...request);
   }

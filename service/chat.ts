@@ -11,7 +11,7 @@ const SIGN_OF_LIFE_MS = 30_000;
 
 const known = new WeakMap<Store, Chats>();
 
-function chatsOf(store: Store): Chats {
+export function chatsOf(store: Store): Chats {
   const chats = known.get(store) ?? new Chats(store, store.file?.replace(/(\.json)?$/, '-chats.sqlite') ?? ':memory:');
   known.set(store, chats);
   return chats;

@@ -72,6 +72,7 @@ export class Chats {
     this.#data.exec(`
       PRAGMA journal_mode = WAL;
       PRAGMA synchronous = NORMAL;
+      PRAGMA secure_delete = ON;
       PRAGMA foreign_keys = ON;
       CREATE TABLE IF NOT EXISTS chats (id TEXT PRIMARY KEY, title TEXT NOT NULL, kind TEXT NOT NULL, owner TEXT NOT NULL);
       CREATE TABLE IF NOT EXISTS members (
@@ -184,10 +185,20 @@ export class Chats {
       for (const person of everybody) this.#wake(person);
       return;
     }
-    this.#note(id, `${me.name} left.`);
-    this.#run('UPDATE members SET gone = 1, pinned = 0 WHERE chat = ? AND person = ?', id, me.userId);
-    this.#tell(id);
+    this.#leave(me, id);
     this.#wake(me.userId);
+  }
+
+  /**
+   * Deletes the person's notes and takes them out of their conversations. What they wrote to others stays with those. Returns whether there
+   * are any.
+   */
+  forget(me: Account): boolean {
+    for (const { id, kind } of this.all(me)) if (kind !== 'self') this.#leave(me, id);
+    this.#run("DELETE FROM chats WHERE kind = 'self' AND owner = ?", me.userId);
+    this.#run('DELETE FROM chats WHERE NOT EXISTS (SELECT 1 FROM members WHERE chat = chats.id AND gone = 0)');
+    this.#data.exec('PRAGMA wal_checkpoint(TRUNCATE)'); // the log still has what was deleted
+    return this.#all('SELECT 1 FROM members WHERE person = ? LIMIT 1', me.userId).length > 0;
   }
 
   change(me: Account, id: string, { title, add }: { title?: string | undefined; add?: unknown }): void {
@@ -265,6 +276,12 @@ export class Chats {
       this.#run('INSERT INTO members (chat, person) VALUES (?, ?)', id, person);
     this.#tell(id);
     return id;
+  }
+
+  #leave({ userId, name }: Account, id: string): void {
+    this.#note(id, `${name} left.`);
+    this.#run('UPDATE members SET gone = 1, pinned = 0 WHERE chat = ? AND person = ?', id, userId);
+    this.#tell(id);
   }
 
   #note(chat: string, text: string): void {

@@ -62,6 +62,11 @@ export class DeviceSockets {
     for (const { id } of this.#store.people()) this.documents.atOnce(() => this.documents.empty(id));
   }
 
+  forgetAccount(userId: string): void {
+    for (const [line, owner] of this.#lines) if (owner === userId) line.terminate();
+    this.documents.forget(userId);
+  }
+
   code(person: string): string {
     const known = this.#store.people().find(({ name }) => name === person);
     return (known && this.documents.code(known.id)?.code) ?? '';

@@ -148,6 +148,13 @@ export class Documents {
     this.#run('update account set storage = ?, keyId = null, code = null where userId = ?', randomUUID(), userId);
   }
 
+  /** Also forgets that there was an account. */
+  forget(userId: string): void {
+    for (const table of ['account', 'doc', 'push', 'destroyed'])
+      this.#run(`delete from ${table} where userId = ?`, userId);
+    this.#data.exec('pragma wal_checkpoint(truncate)'); // the log still has what was deleted
+  }
+
   close(): void {
     this.#data.close();
   }

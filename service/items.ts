@@ -75,6 +75,11 @@ export class Items {
     return version > before;
   }
 
+  forget(person: string): void {
+    this.#data.prepare('DELETE FROM items WHERE person = ?').run(person);
+    this.#data.exec('PRAGMA wal_checkpoint(TRUNCATE)'); // the log still has what was deleted
+  }
+
   close(): void {
     this.#data.close();
   }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { get } from 'node:http';
 import { request } from 'node:https';
 import { tmpdir } from 'node:os';
@@ -153,4 +153,31 @@ test("an app's items are only for its own pages, and only for the person who is 
   expect(await page(ada)).toContain('Oslo \\u003c/script>');
   for (const other of [await page(bob), await page(), await page(ada, 'tasks.quibnet.test')])
     expect(other).not.toContain('Oslo');
+});
+
+test("a person's data can be deleted, while others keep what was written to them", async () => {
+  service = await startService({ file });
+  const [ada, bob] = ['Ada', 'Bob'].map((name) => ({ cookie: `auth_token=${service.signIn(name)}` }));
+  const call = async (who: object | undefined, host: string, path: string, body: object) => {
+    const { text } = await ask(path, { host, headers: { ...who }, body: JSON.stringify(body) });
+    return JSON.parse(text);
+  };
+  const chat = (who: object | undefined, command: string, body = {}) =>
+    call(who, 'chat.quibnet.test', `/chats/${command}`, body);
+  const { me, people, chats } = await chat(ada, 'all');
+  const changes = [{ id: '1', writer: 'a', turn: 1, was: 0, value: 'walrus note' }];
+  await call(ada, 'notes.quibnet.test', '/items', { person: me.id, since: 0, changes });
+  await chat(ada, 'say', { id: chats[0].id, text: 'walrus to self', sent: '1' });
+  const id = await chat(ada, 'start', { people: [people[0].id] });
+  await chat(ada, 'say', { id, text: 'Hello Bob', sent: '2' });
+
+  await service.forget(me.id);
+  expect(await chat(ada, 'all')).toEqual({ error: 'Please sign in.' });
+  expect((await chat(bob, 'lines', { id })).map(({ text }: { text: string }) => text)).toEqual([
+    'Hello Bob',
+    'Ada left.',
+  ]);
+  for (const name of readdirSync(folder)) expect(readFileSync(join(folder, name), 'utf8')).not.toContain('walrus');
+  const back = { cookie: `auth_token=${service.signIn('Ada')}` };
+  expect((await chat(back, 'all')).chats).toMatchObject([{ kind: 'self', last: null }]);
 });

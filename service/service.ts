@@ -47,6 +47,8 @@ export type Service = {
   signIn(name: string): string;
   signOut(token: string): void;
   signOutAll(): void;
+  /** Deletes what the service keeps for a person, except what they wrote to others. */
+  forget(userId: string): Promise<void>;
   readonly push: Pick<Push, 'send' | 'cut'>;
   /** What devices store with the service and tell each other over their socket. */
   readonly devices: {
@@ -171,6 +173,14 @@ export async function startService({
     signIn: (person) => store.signIn(person),
     signOut: (token) => store.signOut(token),
     signOutAll: () => store.signOutAll(),
+    async forget(userId) {
+      const account = store.accountOf(userId);
+      if (!account) return;
+      const { chatsOf } = await import('./chat.ts');
+      items.forget(userId);
+      devices.forgetAccount(userId);
+      store.forget(userId, { keepsName: chatsOf(store).forget(account) });
+    },
   };
 }
 

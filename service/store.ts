@@ -63,6 +63,10 @@ export class Store {
     return userId === undefined ? undefined : this.#data.accounts[userId];
   }
 
+  accountOf(userId: string): Account | undefined {
+    return Object.hasOwn(this.#data.accounts, userId) ? this.#data.accounts[userId] : undefined;
+  }
+
   people(): { id: string; name: string }[] {
     return Object.values(this.#data.accounts).map(({ userId, name }) => ({ id: userId, name }));
   }
@@ -88,6 +92,16 @@ export class Store {
 
   signOutAll(): void {
     this.#data.tokens = {};
+    this.save();
+    for (const hear of this.signedOut) hear();
+  }
+
+  /** Revokes the person's sign-ins. `keepsName`: others still need to know who wrote to them. */
+  forget(userId: string, { keepsName }: { keepsName: boolean }): void {
+    const { accounts, tokens, pushes } = this.#data;
+    for (const [token, owner] of Object.entries(tokens)) if (owner === userId) delete tokens[token];
+    if (pushes) pushes.held = pushes.held.filter((held) => held.userId !== userId);
+    if (!keepsName) delete accounts[userId];
     this.save();
     for (const hear of this.signedOut) hear();
   }

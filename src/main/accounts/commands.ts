@@ -21,6 +21,8 @@ import { chooseSearchEngine } from './search-engine-choice.ts';
 
 /** Quits the program. Set at startup. */
 export const quit = perShell(() => () => {});
+/** Deletes what the service on this computer keeps for an account. Set at startup; other services keep their accounts. */
+export const forgetPerson = perShell(() => async (_userId: string) => {});
 /** Local ids whose data is being deleted. */
 const leaving = perShell(() => new Set<string>());
 const NOT_HERE = { ok: false as const, error: 'That account is not signed in here.' };
@@ -171,6 +173,8 @@ async function deleteData(shell: Shell, id: string): Promise<CommandAnswer<'acco
     await session.clearStorage();
     stage = 'clearing profile cache';
     await session.forget();
+    stage = 'clearing what the service on this computer keeps';
+    await forgetPerson.of(shell)(entry.userId);
     stage = 'removing profile files';
     retirement.commit();
     committed = true;

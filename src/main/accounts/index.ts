@@ -4,7 +4,7 @@ import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import type { Capability, ShellWindowContext } from '../shell/index.ts';
 import { knownAccount, noteAllSignedOut, refreshAccount } from './account-menu.ts';
 import { armQuibSsoCompanion, isAuthCookie } from './auth-cookies.ts';
-import { accountCommands, keepSignedOut, quit } from './commands.ts';
+import { accountCommands, forgetPerson, keepSignedOut, quit } from './commands.ts';
 import { settleFirstRetirement } from './first-account.ts';
 import { discardPendingAccount } from './pending-accounts.ts';
 import { restoreCutOffRetirements } from './profile-retirement.ts';
@@ -20,6 +20,7 @@ export const accounts: Capability = {
   name: 'accounts',
   start(shell, program) {
     quit.set(shell, program.quit);
+    if (program.forgetPerson) forgetPerson.set(shell, program.forgetPerson);
     const { userData, accounts } = shell;
     restoreCutOffRetirements(userData);
     const first = accounts.byLocalId(DEFAULT_LOCAL_ID);

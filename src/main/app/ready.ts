@@ -5,7 +5,7 @@ import type { Settings } from '../../shared/settings.ts';
 import { readAuthToken } from '../accounts/index.ts';
 import { isBackgroundActive } from '../background/index.ts';
 import { downloadsEnd } from '../downloads/index.ts';
-import { bringIntoSight, createShell, currentDisplays, startCapabilities } from '../shell/index.ts';
+import { bringIntoSight, createShell, currentDisplays, type Program, startCapabilities } from '../shell/index.ts';
 import { RESTART, RESTART_HIDDEN } from '../updates/index.ts';
 import { tellLast } from '../performance/index.ts';
 import { mayQuit, savePages } from '../windows/index.ts';
@@ -32,6 +32,7 @@ export type Ready = {
   packaged: boolean;
   /** Started with the user's session, without opening a window. */
   background: boolean;
+  forgetPerson: Program['forgetPerson'];
 };
 
 /** Until a window's own rules apply, the default session gets these permissions without a prompt, and no others. */
@@ -103,6 +104,7 @@ export async function ready(given: Ready): Promise<void> {
         if (may) quit.request();
       }),
     restart: ({ windows }) => quit.requestWith(windows ? RESTART : RESTART_HIDDEN),
+    forgetPerson: given.forgetPerson,
   });
   quit.onWillQuit(() => ends.dispose());
   void removeLeftovers(userData, { except: ['engine'] });

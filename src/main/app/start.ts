@@ -34,7 +34,7 @@ import { isSignedIn } from './signed-in-note.ts';
 import { flushMainLog, openMainLog } from '../base/ulog.ts';
 
 /** The local service's interface. The main process may not import its types. */
-type LocalService = { host: LocalHost; signIn(name: string): string };
+type LocalService = { host: LocalHost; signIn(name: string): string; forget(userId: string): Promise<void> };
 
 /** Covers the children's grace period and the engine's shutdown; a launch during a quit waits for it. */
 const LONGEST_QUIT_MS = 20_000;
@@ -80,7 +80,7 @@ async function run(): Promise<void> {
   });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit.onSignal());
 
-  const hosts = await localHosts(settings, env, userData, headless);
+  const { hosts, service } = await localHosts(settings, env, userData, headless);
   const background = isBackgroundLaunch(args);
   const options: HeadStartOptions = {
     userData,
@@ -130,6 +130,7 @@ async function run(): Promise<void> {
     version: appVersion(),
     packaged: isPackaged(),
     background,
+    forgetPerson: service?.forget,
   });
 }
 
@@ -139,10 +140,10 @@ async function localHosts(
   env: NodeJS.ProcessEnv,
   userData: string,
   headless: boolean,
-): Promise<LocalHost[]> {
+): Promise<{ hosts: LocalHost[]; service?: LocalService }> {
   const hosts = configured(() => readLocalHosts(env.QUIB_LOCAL_HOSTS));
   const name = new URL(settings.serviceOrigin).hostname;
-  if (env.QUIB_SERVICE_ORIGIN || hosts.some((host) => host.name === name)) return hosts;
+  if (env.QUIB_SERVICE_ORIGIN || hosts.some((host) => host.name === name)) return { hosts };
   const { startService } = (await import(join(appRoot(), 'service/service.ts'))) as {
     startService(options: { name: string; file: string; releases: string }): Promise<LocalService>;
   };
@@ -153,7 +154,7 @@ async function localHosts(
   });
   // Unattended runs show the browser, not the sign-in page. An empty token shows the sign-in page.
   if (headless && env.QUIB_TEST_AUTH_TOKEN === undefined) env.QUIB_TEST_AUTH_TOKEN = service.signIn('Ada');
-  return [...hosts, service.host];
+  return { hosts: [...hosts, service.host], service };
 }
 
 /** Frees disk space, because the engine starts without showing a window when there is too little. Returns true if there was too little. */

@@ -16,6 +16,8 @@ export type Program = {
   quit(): void;
   /** Quits without asking and starts again, with the same windows or none. Only for installed copies. */
   restart(options: { windows: boolean }): void;
+  /** Deletes what the service on this computer keeps for an account. Missing if the service is elsewhere. */
+  forgetPerson?: ((userId: string) => Promise<void>) | undefined;
 };
 /** Stops what the capability has started, when the browser quits. */
 export type End = () => void;
