@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -10,7 +10,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-function setUp(source: DownloadSource | null | Promise<DownloadSource | null>) {
+function setUp(source: DownloadSource | null | Promise<DownloadSource | null>, state = 'completed') {
   const sent: string[] = [];
   const downloads = new Downloads({
     folder: join(folder, 'unfinished'),
@@ -26,7 +26,7 @@ function setUp(source: DownloadSource | null | Promise<DownloadSource | null>) {
     url: 'https://a.test/file',
     suggestedFilename: 'file.txt',
   });
-  downloads.heard('Browser.downloadProgress', { guid: 'one', totalBytes: 7, receivedBytes: 7, state: 'completed' });
+  downloads.heard('Browser.downloadProgress', { guid: 'one', totalBytes: 7, receivedBytes: 7, state });
   return sent;
 }
 
@@ -68,6 +68,21 @@ test('a file that cannot be saved goes to the fallback folder, and an interrupte
   await expect.poll(() => readdirSync(join(folder, 'other'))).toEqual(['file (1).txt', 'file.txt']);
   expect(readFileSync(join(folder, 'other/file (1).txt'), 'utf8')).toBe('whole');
   await expect.poll(() => readdirSync(join(folder, 'finished'))).toEqual([]);
+});
+
+test('a download that fails leaves nothing on the disk', async () => {
+  const session = new SessionDownloads();
+  const left: string[][] = [];
+  const unfinished = join(folder, 'unfinished');
+  session.listen((item) => {
+    item.savePath = join(folder, item.suggestedName);
+    item.on('done', () => left.push(readdirSync(unfinished)));
+  });
+  const { promise, resolve } = Promise.withResolvers<DownloadSource>();
+  setUp(promise, 'canceled');
+  renameSync(join(unfinished, 'one'), join(unfinished, 'one.crdownload'));
+  resolve({ contents: null, session });
+  await expect.poll(() => left).toEqual([[]]);
 });
 
 test('a download without an owner is canceled with a warning', () => {

@@ -12,6 +12,9 @@ import type { Fields, Send } from './connection.ts';
 import { startOf, typeOf } from './file-type.ts';
 import { placeFile, placeLeftFiles } from './place-file.ts';
 
+/** The engine's name for an incomplete file. It keeps the file when a download fails. */
+const partOf = (file: string) => `${file}.crdownload`;
+
 type Listener = (item: DownloadItem) => void;
 type Events = {
   updated: [{ state: 'progressing' | 'interrupted' }];
@@ -78,7 +81,7 @@ export class Download extends Emitter<Events> implements DownloadItem {
   /** Determines the file type from its first bytes, once there are some. */
   readType(file: string): void {
     if (this.#isRead) return;
-    const start = startOf(`${file}.crdownload`, file); // the engine's name for an incomplete file
+    const start = startOf(partOf(file), file);
     this.#isRead = start !== '';
     this.mimeType = typeOf(this.suggestedName, start);
   }
@@ -204,7 +207,7 @@ export class Downloads {
     const item = this.#running.get(guid);
     const file = join(this.#host.folder, guid);
     if (!item) {
-      if (state !== 'inProgress') await rm(file, { force: true }); // refused
+      if (state !== 'inProgress') await discard(file); // refused
       return;
     }
     item.received = receivedBytes;
@@ -228,9 +231,13 @@ export class Downloads {
       // The engine gives no reason, so check whether the disk is full.
       item.problem = (await hasRoom(this.#host.folder, item.total - item.received)) ? 'connection' : 'no-room';
     }
-    await rm(file, { force: true });
+    await discard(file);
     item.emit('done', { state: item.cancelled ? 'cancelled' : 'interrupted' });
   }
+}
+
+async function discard(file: string): Promise<void> {
+  for (const path of [file, partOf(file)]) await rm(path, { force: true });
 }
 
 /** Whether the disk has room for the missing bytes, or for a small amount if the size is unknown. */
