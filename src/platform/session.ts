@@ -86,8 +86,8 @@ export type DisplayMediaRequest = { contents: Contents; origin: string; video: b
 /** The requesting page itself, one screen or window, or nothing. */
 export type DisplayMediaAnswer = 'this-tab' | { id: string; name: string } | null;
 
-/** Why a download ended that nobody canceled: the connection, the disk, its folder, or the engine. */
-export type DownloadProblem = 'connection' | 'no-room' | 'folder' | 'engine';
+/** Why a download ended that nobody canceled: the connection, the server's refusal, the disk, its folder, or the engine. */
+export type DownloadProblem = 'connection' | 'server' | 'no-room' | 'folder' | 'engine';
 
 export type DownloadItem = Source<{
   updated: [{ state: 'progressing' | 'interrupted' }];

@@ -26,6 +26,7 @@ type Attachment = {
 
 const REASONS: Record<DownloadProblem, string> = {
   connection: 'The connection was lost. Start it again from its page.',
+  server: 'The server did not send this file.',
   'no-room': 'The disk is full.',
   folder: 'The downloads folder can’t be written to.',
   engine: 'It stopped when the pages did. Start it again from its page.',

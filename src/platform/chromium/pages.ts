@@ -129,17 +129,12 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
       return page.frameLeft(params.sessionId);
     }
     if (method === 'Fetch.requestPaused') {
-      if (params.responseStatusCode !== undefined) {
-        const take = page.serverLogins.holds ? showRefusal : turnIntoDownload;
-        return void take((command, fields) => connection.send(command, fields, sessionId), params);
-      }
-      const frame = page.frameOf(params.frameId);
-      return void page.session.requests.paused(
-        page,
-        frame,
-        (command, fields) => connection.send(command, fields, sessionId),
-        params,
-      );
+      const send: Send = (command, fields) => connection.send(command, fields, sessionId);
+      const isAnswered = params.responseStatusCode !== undefined;
+      if (isAnswered && page.serverLogins.holds) return void showRefusal(send, params);
+      if (isAnswered || (params.responseErrorReason && !page.serverLogins.holds))
+        return turnIntoDownload(page, send, params);
+      return void page.session.requests.paused(page, page.frameOf(params.frameId), send, params);
     }
     if (method === 'Fetch.authRequired')
       return void page.serverLogins.wanted((command, fields) => connection.send(command, fields, sessionId), params);

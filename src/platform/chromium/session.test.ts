@@ -318,6 +318,22 @@ test('an image saved from its page keeps its name, even with special characters'
   end();
 }, 90_000);
 
+test('a page stays where it is if a file that should be saved from it never comes', async () => {
+  const guest = await openGuest(platform, window, `${site.origin}/page`);
+  await guest.settled();
+  const problems: unknown[] = [];
+  const end = platform.sessions.default.onDownload((item) => {
+    item.savePath = join(platform.userData, item.suggestedName);
+    item.on('done', () => problems.push(item.suggestedName, item.problem));
+  });
+  guest.page.download(`${site.origin}/missing/plan.pdf`);
+  await expect.poll(() => problems, soon).toEqual(['plan.pdf', 'server']);
+  guest.page.download('http://127.0.0.1:1/map.pdf');
+  await expect.poll(() => problems.slice(2), soon).toEqual(['map.pdf', 'connection']);
+  expect(await guest.page.run('location.href')).toBe(`${site.origin}/page`);
+  end();
+}, 90_000);
+
 test("a hidden page uses its session's storage and lives until it is closed, even without a window", async () => {
   const session = platform.sessions.of('private-hidden');
   const page = await platform.contents.createHidden({ session, url: `${site.origin}/page` });
