@@ -112,6 +112,25 @@ test("reloading a form's result asks before sending the form again", async () =>
   await tab.until("document.title === 'After' && document.readyState === 'complete'");
   await frame.press('Control+r');
   await until(() => app.sites.visitsOf('/page').length === 2, 'an ordinary page loaded again');
+
+  // Without an answer, nobody knows whether the server got the form.
+  await tab.run("location.href = '/ways'");
+  await tab.until("location.pathname === '/ways' && document.readyState === 'complete'");
+  app.sites.away = true;
+  try {
+    await tab.click('#send');
+    await frame.until("document.querySelector('.trouble')?.innerText.includes('/echo')");
+  } finally {
+    app.sites.away = false;
+  }
+  await frame.click('text=Reload');
+  await frame.until(question);
+  await frame.click('.page-dialog .primary');
+  await frame.until(`!${question}`);
+  expect(sent()).toBe(2);
+  await frame.press('Control+r');
+  await frame.click('.page-dialog button:not(.primary)');
+  await until(() => sent() === 3, 'the form sent again');
 });
 
 test('Back steps back inside an iframe instead of leaving the page', async () => {

@@ -20,6 +20,8 @@ export type PageDialog = {
   url: string;
   initial: string;
   press?: (key: TimedKey) => void;
+  /** There is no page to be seen below. */
+  isAlone?: boolean;
 };
 
 /** Questions of our own, each with its two answers. A hasty key press means the second. */
@@ -50,23 +52,30 @@ export function askInstead(place: HTMLElement, { reloads }: { reloads: boolean }
   for (const button of box.querySelectorAll('button')) button.textContent = button.value === 'yes' ? yes : no;
 }
 
-/** Asks before reloading the response to a form. Reloading submits the form again, and perhaps an order or a payment. */
-export const askToResend = async (guest: HTMLElement): Promise<boolean> =>
+/**
+ * Asks before reloading the response to a form. Reloading submits the form again, and perhaps an order or a payment. `isMissing`: no
+ * response came, and the page shows why.
+ */
+export const askToResend = async (guest: HTMLElement, isMissing = false): Promise<boolean> =>
   (await askOverPage(guest, {
     kind: 'resend',
-    text: 'This page is the result of a form that you sent. Whatever the form did will be done again.',
+    text: isMissing
+      ? 'The site did not answer, but it may have received your form. Whatever the form did will be done again.'
+      : 'This page is the result of a form that you sent. Whatever the form did will be done again.',
     url: '',
     initial: '',
+    isAlone: isMissing,
   })) !== null;
 
 /** Resolves to the text of a prompt, "" for a plain OK, and null for Cancel or a page that went away. */
 export function askOverPage(
   guest: HTMLElement,
-  { kind, text, url, initial, press }: PageDialog,
+  { kind, text, url, initial, press, isAlone = false }: PageDialog,
 ): Promise<string | null> {
   const { promise, resolve } = Promise.withResolvers<string | null>();
   const box = document.createElement('dialog');
   box.className = 'page-dialog';
+  box.classList.toggle('alone', isAlone);
   box.dataset.kind = kind;
   const form = document.createElement('form');
   form.method = 'dialog';
@@ -94,6 +103,7 @@ export function askOverPage(
   form.append(title, words, ...(field ? [field] : []), buttons);
   box.append(form);
 
+  const returnsTo = isAlone && document.activeElement instanceof HTMLElement ? document.activeElement : guest;
   const noteEnd = box.matches(LEAVING) ? noteQuestion(box) : null;
   const typed = (press || noteEnd) && !field ? keepText(box) : []; // users type a prompt's answer right away
   const end = (answer: string | null) => {
@@ -101,7 +111,7 @@ export function askOverPage(
     const isTyped = typed.some(({ key }) => beginsText(key)); // an Enter on its own was too hasty an answer
     noteEnd?.(isTyped);
     box.remove();
-    guest.focus();
+    returnsTo.focus();
     resolve(answer);
     if (isTyped) for (const key of typed) press?.(key);
   };

@@ -9,7 +9,7 @@ import { tabById } from '../state/store-context.ts';
 import { upsertToast } from '../state/toast-model.ts';
 import type { GuestViewEvents } from './guest-view.ts';
 import { decideNav, type NavPolicyState, newNavPolicyState } from './navigation-policy.ts';
-import { clearTrouble, setTrouble } from './page-trouble.ts';
+import { clearTrouble, mayResend, setTrouble, type Trouble } from './page-trouble.ts';
 import type { TabPage } from './tab-page.ts';
 import { assess } from './threat-warnings.ts';
 import { watchPage } from './watch-page.ts';
@@ -123,7 +123,9 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
         clearTrouble(tabId);
         page.load(url.replace(/^https/, 'http'));
       };
-      setTrouble(tabId, { kind: 'failed', url, code, ...(code === KNOWS_NO_HTTPS && { openPlain }) }, () => {
+      const trouble: Trouble = { kind: 'failed', url, code, ...(code === KNOWS_NO_HTTPS && { openPlain }) };
+      setTrouble(tabId, trouble, async () => {
+        if (!(await mayResend(view, trouble))) return;
         clearTrouble(tabId);
         view.reload();
       });

@@ -8,7 +8,7 @@ import type { KeyboardTurn } from './keyboard/turn.ts';
 import type { Leaving } from './leaving.ts';
 import { leavesApp } from './navigation-policy.ts';
 import { answerField, askToResend, isAskedToLeave, isStandingStill } from './page-dialog.ts';
-import { clearTrouble, threatTo, troubleOf } from './page-trouble.ts';
+import { clearTrouble, mayResend, threatTo, troubleOf } from './page-trouble.ts';
 import { closePopup, leavePopup } from './popup-frame.ts';
 import type { TabPage } from './tab-page.ts';
 import type { ThreatWarnings } from './threat-warnings.ts';
@@ -78,7 +78,7 @@ export function pageNav({ store, keyboard, leaving, threats, active, of, openWit
     const trouble = troubleOf(activeTabId);
     if (trouble?.kind === 'crashed' || trouble?.kind === 'stopped') return trouble.recover(); // there is no page to reload
     if (!page || answerField(page.frame)) return;
-    if (page.view.posted && !trouble && !(await askToResend(page.view.element))) return;
+    if (!(await mayResend(page.view, trouble))) return;
     leaving.leave(page, null, () => page.view.reload(options));
   };
 

@@ -1,6 +1,11 @@
 /** What went wrong with a tab's page, for the layer that says so and offers a way out. */
 import type { ThreatVerdict } from '../../shared/threats.ts';
 import { clearDockFailure, setDockFailure } from '../state/dock-status.ts';
+import type { GuestView } from './guest-view.ts';
+import { askToResend } from './page-dialog.ts';
+
+/** Errors before anything was sent, and the one that says on its own card that a form will be sent again. */
+const SENT_NOTHING = new Set([-102, -104, -105, -106, -107, -109, -111, -118, -120, -130, -137, -400]);
 
 export type Trouble =
   /** `openPlain`, for a server without HTTPS: opens the same address over HTTP. */
@@ -57,6 +62,15 @@ export function clearTrouble(tabId: string): void {
   clearDockFailure(tabId);
   if (troubles.delete(tabId)) publish();
 }
+
+/** Before a page is reloaded: asks the user if that may repeat what a form has done. */
+export async function mayResend({ posted, element }: GuestView, trouble: Trouble | null): Promise<boolean> {
+  if (!posted || trouble?.kind === 'unresponsive') return true;
+  if (trouble?.kind !== 'failed') return askToResend(element);
+  return SENT_NOTHING.has(trouble.code) || isCertificateError(trouble.code) || askToResend(element, true);
+}
+
+export const isCertificateError = (code: number): boolean => code <= -200 && code > -300;
 
 function publish(): void {
   for (const listener of [...listeners]) listener();

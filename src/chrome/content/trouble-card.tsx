@@ -1,7 +1,7 @@
 import { type CSSProperties, useEffect, useRef } from 'react';
 import { openedByKeyboard } from '../ui/overlay/focus.ts';
 import { SiteAddress } from '../ui/site-address.tsx';
-import type { Trouble } from './page-trouble.ts';
+import { isCertificateError, type Trouble } from './page-trouble.ts';
 
 const NO_PROXY = 'The proxy server can’t be reached. Check the proxy in your network settings.';
 const NO_NAME = 'No server with this name was found. Check the spelling and your internet connection.';
@@ -87,5 +87,3 @@ function words(trouble: Trouble): [title: string, detail: string] {
       ];
   }
 }
-
-const isCertificateError = (code: number) => code <= -200 && code > -300;

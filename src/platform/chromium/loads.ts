@@ -15,6 +15,8 @@ const FAILED = -2;
 const ABORTED = -3;
 /** The load was refused by a filter, or by the engine itself, which then shows no error page. */
 const REFUSED = -20;
+/** Going back to the response to a form that the engine has not kept. */
+const FORM_NEEDED = -400;
 /** How long we wait for the element to say why a load ended. Its messages take a different path than the engine's events. */
 const PATIENCE_MS = 400;
 /** After a refusal the element is sure to report, but its window may be rendering for the first time. */
@@ -34,7 +36,7 @@ export type LoadsHost = {
 export class Loads {
   url = '';
   loading = false;
-  /** The current document is the response to a submitted form, which a reload would submit again. */
+  /** The current document is the response to a submitted form, or an error in its place. A reload would submit the form again. */
   posted = false;
   /** The page itself started the newest load. */
   byPage = false;
@@ -281,6 +283,9 @@ export class Loads {
   }
 
   #giveUp(failure: LoadFailure): void {
+    // In these two cases, the page before is still there.
+    if (failure.code !== ABORTED && failure.code !== REFUSED)
+      this.posted = this.#posting || failure.code === FORM_NEEDED;
     this.tell(() => this.#host.emit('failed-load', failure));
     this.#end();
   }
