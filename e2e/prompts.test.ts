@@ -110,6 +110,19 @@ test('an untrusted certificate blocks the page until the user continues, in the 
   await owner.until("document.body.innerText.includes('Behind')");
 });
 
+test("nobody else can answer for one of the user's apps, and a network that wants a sign-in can be opened", async () => {
+  await using app = await startApp({
+    args: ['--url=https://bad.test/page'],
+    env: { QUIB_TRUSTED_ORIGINS: 'https://bad.test' },
+  });
+  const frame = await app.window();
+  await frame.until("document.querySelector('.trouble')?.innerText.includes('sign in to the network first')");
+  expect(await frame.text()).not.toContain('This connection is not private');
+  await frame.click('text=Sign in to the network');
+  await frame.until("document.querySelector('.tab.active').innerText.includes('example.com')");
+  expect(app.sites.visitsOf('/page')).toEqual([]);
+});
+
 test('a certificate warning for a background tab waits until the tab is shown', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Front'] });
   const frame = await app.window();

@@ -24,6 +24,8 @@ export type Settings = {
   trustedOrigins: string[];
   /** Trusted origins that may use this machine without asking: all files, every program. */
   fullGrantOrigins: string[];
+  /** A plain http page that any network lets through or answers with its own sign-in page, as in hotels. */
+  networkCheck: string;
   /** Returns {lat, lon}, only as precisely as the network allows. Empty: no service is used. */
   positionService: string;
   /** Where the service sends this browser the push messages of sites and apps, and where sites get addresses for them. */
@@ -89,6 +91,7 @@ export function settingsFor(serviceOrigin: string): Settings {
     })),
     trustedOrigins: [],
     fullGrantOrigins: [],
+    networkCheck: 'http://example.com/',
     positionService: '',
     pushStream: `wss://${host}${PUSH_SOCKET_PATH}`,
     pushGateway: `${serviceOrigin}${PUSH_GATEWAY_PATH}`,
@@ -207,11 +210,12 @@ export const trustOf = ({ serviceOrigin, trustedOrigins }: Settings): Trust => (
 
 /** The web's definition of a secure address: over https, or from a server on this machine, where apps are developed. */
 export function isSecure(address: string): boolean {
-  const { protocol, hostname = '' } = URL.parse(address) ?? {};
-  return (
-    protocol === 'https:' || (protocol === 'http:' && /^(?:(?:.+\.)?localhost|127(?:\.\d+){3}|\[::1\])$/.test(hostname))
-  );
+  const protocol = URL.parse(address)?.protocol;
+  return protocol === 'https:' || (protocol === 'http:' && isOnThisMachine(address));
 }
+
+export const isOnThisMachine = (address: string): boolean =>
+  /^(?:(?:.+\.)?localhost|127(?:\.\d+){3}|\[::1\])$/.test(URL.parse(address)?.hostname ?? '');
 
 /** The service's own host or a subdomain of it, or a secure origin listed in the settings. */
 export const isTrustedOrigin = (address: string, settings: Trust): boolean =>

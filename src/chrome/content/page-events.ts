@@ -2,6 +2,7 @@
 import { pastOf, storedStacks } from '../../shared/past.ts';
 import type { ChromeTab, Toast } from '../../shared/records.ts';
 import { addTab, dockOf, selectTab } from '../state/app-model.ts';
+import { settings } from '../state/boot-record.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { closeTabOfPage } from '../state/closed-tabs.ts';
 import type { ChromeStore } from '../state/store.ts';
@@ -9,7 +10,7 @@ import { tabById } from '../state/store-context.ts';
 import { upsertToast } from '../state/toast-model.ts';
 import type { GuestViewEvents } from './guest-view.ts';
 import { decideNav, type NavPolicyState, newNavPolicyState } from './navigation-policy.ts';
-import { clearTrouble, mayResend, setTrouble, type Trouble } from './page-trouble.ts';
+import { clearTrouble, mayResend, mayWantSignIn, reached, setTrouble, type Trouble } from './page-trouble.ts';
 import type { TabPage } from './tab-page.ts';
 import { assess } from './threat-warnings.ts';
 import { watchPage } from './watch-page.ts';
@@ -40,6 +41,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
 
   const arrived = ({ url, inPage, mainFrame, remembered }: GuestViewEvents['navigate'][0]) => {
     if (mainFrame) clearTrouble(tabId);
+    if (mainFrame && !inPage) reached(url);
     const here = tab();
     const app = store.getState().apps.find(({ id }) => id === here?.app);
     policy ??= newNavPolicyState(here?.url ?? url);
@@ -123,7 +125,14 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
         clearTrouble(tabId);
         page.load(url.replace(/^https/, 'http'));
       };
-      const trouble: Trouble = { kind: 'failed', url, code, ...(code === KNOWS_NO_HTTPS && { openPlain }) };
+      const signIn = () => store.dispatch((state) => addTab(dockOf(state), settings().networkCheck));
+      const trouble: Trouble = {
+        kind: 'failed',
+        url,
+        code,
+        ...(code === KNOWS_NO_HTTPS && { openPlain }),
+        ...(mayWantSignIn(url, code) && { signIn }),
+      };
       setTrouble(tabId, trouble, async () => {
         if (!(await mayResend(view, trouble))) return;
         clearTrouble(tabId);

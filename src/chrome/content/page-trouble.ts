@@ -4,12 +4,16 @@ import { clearDockFailure, setDockFailure } from '../state/dock-status.ts';
 import type { GuestView } from './guest-view.ts';
 import { askToResend } from './page-dialog.ts';
 
+const OFFLINE = -106;
 /** Errors before anything was sent, and the one that says on its own card that a form will be sent again. */
 const SENT_NOTHING = new Set([-102, -104, -105, -106, -107, -109, -111, -118, -120, -130, -137, -400]);
 
 export type Trouble =
-  /** `openPlain`, for a server without HTTPS: opens the same address over HTTP. */
-  | { kind: 'failed'; url: string; code: number; openPlain?: () => void }
+  /**
+   * `openPlain`, for a server without HTTPS: opens the same address over HTTP. `signIn`, if the network may want a sign-in first: opens the
+   * page that asks for it.
+   */
+  | { kind: 'failed'; url: string; code: number; openPlain?: () => void; signIn?: () => void }
   | { kind: 'stopped'; url: string }
   | { kind: 'crashed' }
   | { kind: 'unresponsive' };
@@ -21,6 +25,8 @@ export type Threat = { url: string; verdict: ThreatVerdict; webContentsId?: numb
 type Entry = Trouble & { recover: () => void };
 
 const troubles = new Map<string, Entry>();
+/** The secure sites that could not be reached since the last one that could. */
+const outOfReach = new Set<string>();
 const threats = new Map<string, Threat>();
 const listeners = new Set<() => void>();
 
@@ -68,6 +74,21 @@ export async function mayResend({ posted, element }: GuestView, trouble: Trouble
   if (!posted || trouble?.kind === 'unresponsive') return true;
   if (trouble?.kind !== 'failed') return askToResend(element);
   return SENT_NOTHING.has(trouble.code) || isCertificateError(trouble.code) || askToResend(element, true);
+}
+
+/**
+ * Whether the network itself may be the reason, as in hotels and on trains: until users have signed in there, it answers in place of the
+ * sites, or not at all.
+ */
+export function mayWantSignIn(url: string, code: number): boolean {
+  const { protocol, host } = URL.parse(url) ?? {};
+  if (protocol !== 'https:' || !host || code === OFFLINE) return false;
+  outOfReach.add(host);
+  return isCertificateError(code) || outOfReach.size > 1;
+}
+
+export function reached(url: string): void {
+  if (url.startsWith('https:')) outOfReach.clear();
 }
 
 export const isCertificateError = (code: number): boolean => code <= -200 && code > -300;

@@ -47,7 +47,10 @@ export function TroubleCard({ trouble, style }: { trouble: Trouble & { recover()
             {/^https?:/i.test(trouble.url) ? <SiteAddress url={trouble.url} /> : trouble.url}
           </p>
         ) : null}
-        <p>{detail}</p>
+        <p>
+          {detail}
+          {'signIn' in trouble ? ' In a hotel or on a train, you may have to sign in to the network first.' : null}
+        </p>
         <div className="trouble-ways">
           <button ref={reload} type="button" className="button primary" onClick={trouble.recover}>
             Reload
@@ -55,6 +58,11 @@ export function TroubleCard({ trouble, style }: { trouble: Trouble & { recover()
           {'openPlain' in trouble && trouble.openPlain ? (
             <button type="button" className="button" onClick={trouble.openPlain}>
               Open with http://
+            </button>
+          ) : null}
+          {'signIn' in trouble ? (
+            <button type="button" className="button" onClick={trouble.signIn}>
+              Sign in to the network
             </button>
           ) : null}
         </div>
@@ -70,7 +78,7 @@ function words(trouble: Trouble): [title: string, detail: string] {
         "This page can't be opened",
         REASONS[trouble.code] ??
           (isCertificateError(trouble.code)
-            ? 'The server could not prove that it really is this site. In a hotel or on a train, you may have to sign in to the network first.'
+            ? 'The server could not prove that it really is this site.'
             : `The connection failed (error ${-trouble.code}).`),
       ];
     case 'stopped':
