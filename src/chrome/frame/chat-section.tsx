@@ -1,4 +1,5 @@
 import { MessageCircle, PanelRightOpen, Pin, PinOff, RotateCw, Trash2 } from 'lucide-react';
+import { useEffect } from 'react';
 import type { ChatConversation } from '../../shared/chat.ts';
 import { CHAT_APP_ID, CHATS_SECTION } from '../../shared/chrome-config.ts';
 import {
@@ -26,6 +27,8 @@ import './side-row.css';
 import './chat-section.css';
 import { chatRowMenuItems } from './menus/chat-menu.tsx';
 import { SectionHead } from './section-head.tsx';
+
+const RETRY_MS = 60_000;
 
 /** The user's conversations, which open beside the page. */
 export function ChatSection() {
@@ -178,6 +181,19 @@ function ListState({ isEmpty }: { isEmpty: boolean }) {
         </IconButton>
       </Note>
     ) : null;
+  return <Unanswered isEmpty={isEmpty} />;
+}
+
+/** Keeps trying while it is in sight: the network may be back soon, or want a sign-in first. */
+function Unanswered({ isEmpty }: { isEmpty: boolean }) {
+  useEffect(() => {
+    const timer = setTimeout(loadChatConversations, RETRY_MS);
+    addEventListener('online', loadChatConversations);
+    return () => {
+      clearTimeout(timer);
+      removeEventListener('online', loadChatConversations);
+    };
+  }, []);
   return (
     <Note title={isEmpty ? 'Conversations not loaded' : 'Not up to date'} text="Quib Chat did not answer — retry">
       <IconButton label="Retry loading conversations" tip="Retry" onClick={loadChatConversations}>
