@@ -2,8 +2,10 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
 import { openTab, type Page, type Point, until } from './harness/page.ts';
+import type { Fields } from './harness/protocol.ts';
 import { startWith } from './harness/session.ts';
 import { shareApp } from './harness/shared.ts';
+import { letterKey } from '../src/shared/page-key.ts';
 
 const sharedApp = shareApp();
 
@@ -80,13 +82,13 @@ async function twoNotes(app: App): Promise<[frame: Page, one: Page, two: Page]> 
   await one.type('Dear Ada ');
   return [frame, one, two];
 }
+const OTHER_HALF =
+  '(({ x, y }) => ({ x, y }))(document.elementFromPoint(innerWidth / 3, innerHeight / 2).getBoundingClientRect())';
 const noteIn = (page: Page) => page.run<string>("document.querySelector('textarea').value");
 
 test('text typed right after clicking the other split pane goes there, even if the window is busy', async () => {
   const [frame, one, two] = await twoNotes(await sharedApp('https://alpha.test/note?title=One'));
-  const half = await frame.run<Point>(
-    '(({ x, y }) => ({ x, y }))(document.elementFromPoint(innerWidth / 3, innerHeight / 2).getBoundingClientRect())',
-  );
+  const half = await frame.run<Point>(OTHER_HALF);
   const field = await two.find('textarea');
   const place = await frame.hover({ x: half.x + field.x, y: half.y + field.y });
   const mouse = (type: string) =>
@@ -103,9 +105,21 @@ test('text typed right after clicking the other split pane goes there, even if t
 });
 
 test('dragging text to the other split pane moves focus there and leaves the original text in place', async () => {
-  const [frame, one, two] = await twoNotes(await sharedApp('https://alpha.test/note?title=One'));
+  const app = await sharedApp('https://alpha.test/note?title=One');
+  const [frame, one, two] = await twoNotes(app);
   await one.press('Control+a');
-  const data = { items: [{ mimeType: 'text/plain', data: 'Dear Ada ' }], dragOperationsMask: 1 };
+  // System drag and drop stops at the edge of a page under test, so we pass its data on ourselves.
+  await one.send('Input.setInterceptDrags', { enabled: true });
+  const carried = new Promise<Fields>((resolve) =>
+    app.protocol.listen((method, { data }) => {
+      if (method === 'Input.dragIntercepted') resolve(data);
+    }),
+  );
+  const letter = await one.run<Point>(
+    '(({ x, y }) => ({ x: x + 20, y: y + 12 }))(document.querySelector("textarea").getBoundingClientRect())',
+  );
+  let data: Fields = {};
+  await one.drag(letter, { x: letter.x + 40, y: letter.y }, { during: async () => void (data = await carried) });
   const field = await two.find('textarea');
   for (const type of ['dragEnter', 'dragOver', 'drop'])
     await two.send('Input.dispatchDragEvent', { type, ...field, data });
@@ -114,6 +128,34 @@ test('dragging text to the other split pane moves focus there and leaves the ori
   await frame.type('and Bob'); // goes to whatever has the focus in the window
   await expect.poll(() => noteIn(two)).toBe('Dear Ada and Bob');
   expect(await noteIn(one)).toBe('Dear Ada ');
+});
+
+test('a page whose process was taken over gets no keys from the other split pane and does nothing there', async () => {
+  await using app = await startApp({ start: false });
+  const notes = ['One', 'Two'].map((title) => ({ url: `https://alpha.test/note?title=${title}`, hibernated: false }));
+  const frame = await startWith(app, notes, { split: { left: 't2', right: 't1', ratio: 0.5 } });
+  const [one, two] = [await app.tab('One'), await app.tab('Two')];
+  await one.hasKeyboard();
+  const key = { key: letterKey('!'), time: Date.now() };
+  await two.forge('quib:focus', true);
+  await two.forge('quib:input', 'mouseDown', { button: 0 }, Date.now());
+  await two.forge('quib:dropped', Date.now());
+  await two.forge('quib:typed', key);
+  await two.forge('quib:strayed', key);
+  await two.forge('quib:mouse-nav', 3);
+  await two.forge('quib:shortcut', 'close-tab', Date.now());
+  await two.forge('quib:fullscreen', true);
+  await two.forge('quib:title', 'Heard');
+  await frame.until("document.querySelector('.tab [aria-label^=Heard]')");
+  await frame.type('Oslo'); // goes to whatever has the focus in the window
+  const half = await frame.run<Point>(OTHER_HALF);
+  const field = await two.find('textarea');
+  await frame.click({ x: half.x + field.x, y: half.y + field.y });
+  await two.hasKeyboard();
+  await frame.type('Bergen');
+  await expect.poll(() => noteIn(two)).toBe('Bergen');
+  expect(await noteIn(one)).toBe('Oslo');
+  expect(await frame.run("document.querySelector('.guest-frame').getBoundingClientRect().top")).toBeGreaterThan(0); // not in full screen
 });
 
 test('text typed right after clicking a tab goes to its page', async () => {

@@ -1,6 +1,8 @@
 /** A page as a person meets it: looked at, clicked, typed into. The chrome page of a window and the visited pages are alike. */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { HOST_WORLD } from '../../src/shared/host-wire.ts';
+import type { GuestReports } from '../../src/shared/guest-reports.ts';
 import { type Fields, PageGone, type Protocol } from './protocol.ts';
 
 export type Point = { x: number; y: number };
@@ -169,6 +171,17 @@ export class Page {
     const event: Fields = { modifiers, ...keyFields(key, modifiers) };
     await this.#input('Input.dispatchKeyEvent', { type: event.text ? 'keyDown' : 'rawKeyDown', ...event });
     await this.#input('Input.dispatchKeyEvent', { type: 'keyUp', ...event, text: undefined });
+  }
+
+  /** Tells the main process what only our own scripts may tell, like a page whose process was taken over. */
+  async forge<Name extends keyof GuestReports>(name: Name, ...details: GuestReports[Name]): Promise<void> {
+    const { executionContextId: contextId } = await this.send('Page.createIsolatedWorld', {
+      frameId: this.targetId,
+      worldName: HOST_WORLD,
+    });
+    const expression = `quibHost.send(...${JSON.stringify([name, ...details])})`;
+    const { exceptionDetails } = await this.send('Runtime.evaluate', { contextId, expression });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
   }
 
   /** Waits until the page has settled focus: the engine moves it in steps, and only a test is fast enough to type in between. */

@@ -1,6 +1,6 @@
 /** Keys and clicks of the user. Only events that the engine vouches for count. Shortcuts never reach the page, except for those of Back and Forward. */
 
-import type { FoundLink } from '../shared/guest-reports.ts';
+import { FIRST_SECRET_KEY, type FoundLink } from '../shared/guest-reports.ts';
 import { habitualCommand, keyToCommand, opensWindow, PAGES_FIRST, TAKES_KEYBOARD } from '../shared/keys.ts';
 import { beginsText, letterKey, passedOn, wasKept } from '../shared/page-key.ts';
 import { pastTime, sharedTime } from '../shared/press-time.ts';
@@ -137,6 +137,16 @@ export function reportInput({
     },
     first,
   );
+  addEventListener(
+    'keyup',
+    (event) => {
+      if (!event.isTrusted || event.keyCode < FIRST_SECRET_KEY) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      report('quib:secret-key', event.keyCode);
+    },
+    first,
+  );
   // Handles each key after all other listeners, so that the page can use it first.
   function hearLast(event: KeyboardEvent): void {
     const isLeft = shortcuts && event.isTrusted && !event.defaultPrevented && !isVoid(event);
@@ -186,6 +196,7 @@ export function reportInput({
     },
     first,
   );
+  addEventListener('dragstart', ({ isTrusted }) => isTrusted && report('quib:dragged'), first);
   // The engine leaves the focus where the drag started, and the next letter would replace the text still selected there.
   addEventListener(
     'drop',
@@ -203,7 +214,7 @@ export function reportInput({
       if (!event.isTrusted || !isNavigationButton(event) || !shortcuts) return;
       event.preventDefault();
       event.stopImmediatePropagation();
-      if (!isLate(event)) quibHost.send('quib:mouse-nav', event.button);
+      if (!isLate(event)) report('quib:mouse-nav', event.button);
     },
     first,
   );
@@ -272,8 +283,7 @@ function zoomByWheel(): void {
     event.preventDefault();
     turned += event.deltaY;
     if (Math.abs(turned) < WHEEL_NOTCH) return;
-    const key = { key: turned < 0 ? '+' : '-', meta: false, control: true, shift: false, alt: false, repeat: false };
-    report('quib:input', 'keyDown', { key }, time(event));
+    report('quib:wheel-zoom', turned < 0);
     turned = 0;
   };
   const start = () => addEventListener('wheel', turn, { passive: false });

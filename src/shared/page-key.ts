@@ -39,14 +39,29 @@ export function editOf({ key, modifiers }: Pick<PageKey, 'key' | 'modifiers'>) {
  * those that the main process handles wherever they are pressed: it would do so twice.
  */
 export function passedOn(event: Pressed): PageKey | null {
-  const { key, isComposing } = event;
   const passed = pageKey(event);
-  const { modifiers } = passed;
-  return isComposing ||
-    (modifiers > 0 && modifiers !== SHIFT && !editOf(passed)) ||
-    /^(F\d+|Dead|Process|Unidentified|Shift|Control|Alt|AltGraph|Meta)$/.test(key)
-    ? null
-    : passed;
+  return event.isComposing || !isPassedOn(passed) ? null : passed;
+}
+
+const isPassedOn = ({ key, modifiers }: PageKey): boolean =>
+  (modifiers === 0 || modifiers === SHIFT || editOf({ key, modifiers }) !== null) &&
+  !/^(F\d+|Dead|Process|Unidentified|Shift|Control|Alt|AltGraph|Meta)$/.test(key);
+
+/**
+ * A key that a page passes on. A page whose process was taken over may say anything, and whoever gets the key presses it. Null if it is not
+ * one that `passedOn` returns.
+ */
+export function readTyped({ key: said, time }: TimedKey): TimedKey | null {
+  const key: PageKey = {
+    key: String(said.key),
+    code: String(said.code),
+    location: Number(said.location),
+    modifiers: Number(said.modifiers),
+    autoRepeat: said.autoRepeat === true,
+    windowsVirtualKeyCode: Number(said.windowsVirtualKeyCode),
+  };
+  if (said.text === (key.key === 'Enter' ? '\r' : key.key) && [...said.text].length === 1) key.text = said.text;
+  return isPassedOn(key) ? { key, time: Number(time) } : null;
 }
 
 /** The same key for another document, whatever it does there. */

@@ -1,7 +1,6 @@
 /** One shell window from its creation until it is gone. */
-import type { Contents, Window } from '../../platform/index.ts';
+import type { Window } from '../../platform/index.ts';
 import { BRIDGE_HANDSHAKE_CHANNEL } from '../../shared/bridge/bridge-port-protocol.ts';
-import { mouseButtonToCommand } from '../../shared/keys.ts';
 import { beginsText } from '../../shared/page-key.ts';
 import type { FirstPage } from '../../shared/records.ts';
 import { WINDOW_COLOR } from '../../shared/window-color.ts';
@@ -210,14 +209,13 @@ export function sendTypedTo(context: ShellWindowContext, win: Window): void {
 }
 
 function followNavigationKeys(context: ShellWindowContext): void {
-  const { shell, win, send, disposables } = context;
+  const { shell, win, send } = context;
   const stay = () => nextWindow.set(context, null);
   // The page also reports that it was touched, but on another route, which may be slower than the key.
-  const run = (command: string | null, { touched }: Contents, time?: number) => {
+  win.on('app-command', (command, { touched }, time) => {
     stay();
-    if (command) send('vantle:run-command', command, touched, time);
-  };
-  win.on('app-command', run);
+    send('vantle:run-command', command, touched, time);
+  });
   win.on('focus', () => {
     const next = nextWindow.of(context);
     if (next && !next.hasCome) return; // focus only moves between this window's own pages, late on a busy machine
@@ -240,11 +238,4 @@ function followNavigationKeys(context: ShellWindowContext): void {
     if (next?.isTyped) shell.contextOf(next.win)?.send('vantle:typed-all');
   });
   win.on('open-url', (url) => send('vantle:new-tab', { url, background: false }));
-  disposables.defer(
-    shell.platform.channels.listen(
-      'quib:mouse-nav',
-      ({ contents }) => contents.window === win && contents.shown,
-      ({ contents }, button) => run(mouseButtonToCommand(Number(button)), contents),
-    ),
-  );
 }

@@ -379,9 +379,10 @@ export class Guests {
         return page.inTurn(() => openPopup({ pages: this.#pages, guests: this }, owner, page, message[2], message[3]));
       case 'permission': {
         const [, , id, wish] = message;
-        return void page.session.permissions
-          .asked(page, wish)
-          .then((allow) => page.element?.tell('permission', { id, allow }));
+        return void page.session.permissions.asked(page, wish).then((allow) => {
+          if (wish.permission === 'fullscreen') page.mayFillScreen = allow;
+          page.element?.tell('permission', { id, allow });
+        });
       }
       case 'audible':
         return page.told('audible', message[2]);

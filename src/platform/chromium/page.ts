@@ -76,6 +76,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   focused = false;
   shown = true;
   resting = false;
+  /** The engine has asked for full screen on the page's behalf, and the page may have it. */
+  mayFillScreen = false;
   destroyed = false;
   touched = false;
   written = false;
@@ -717,6 +719,15 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   /** Lets the page behave as if it had the focus while the window's own page holds it. */
   keepFocus(enabled: boolean): void {
     void this.#link.send('Emulation.setFocusEmulationEnabled', { enabled });
+  }
+
+  /** Releases a key that no keyboard has. It goes to whichever page has the window's keyboard. */
+  async releaseKey(number: number): Promise<void> {
+    await this.#link.send('Input.dispatchKeyEvent', {
+      type: 'keyUp',
+      key: 'Unidentified',
+      windowsVirtualKeyCode: number,
+    });
   }
 
   async insertText(text: string): Promise<void> {

@@ -1,12 +1,14 @@
 /** Turns what our script in the pages tells into the pages' events. */
 import type { GuestReports, ReportedMenu } from '../../shared/guest-reports.ts';
-import { TAKES_KEYBOARD } from '../../shared/keys.ts';
+import { mouseButtonToCommand, TAKES_KEYBOARD } from '../../shared/keys.ts';
+import { readTyped } from '../../shared/page-key.ts';
 import { pastTime, sharedTime } from '../../shared/press-time.ts';
 import type { Contents, ContextMenu } from '../contents.ts';
 import type { PageChannels } from './channels.ts';
 import type { EngineWindow } from './engine-window.ts';
 import { FrameKeyboard } from './frame-keyboard.ts';
 import type { FrameRecord } from './frames.ts';
+import { KeyboardCheck } from './keyboard-check.ts';
 import type { Page } from './page.ts';
 import type { EngineWindows } from './windows.ts';
 
@@ -26,6 +28,15 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     );
 
   followPlayers(channels);
+  const check = new KeyboardCheck(windows);
+  const hearKeys: typeof hear = (name, listener) =>
+    hear(name, (page, frame, ...details) => {
+      if (!page.mayHearKeys) return;
+      check.whenTyped(page, () => {
+        page.presses.heard(true);
+        listener(page, frame, ...details);
+      });
+    });
   const keyboard = new FrameKeyboard();
   let last: { page: Page | null; time: number } = { page: null, time: 0 };
   /**
@@ -33,9 +44,10 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
    * clicked page.
    */
   let moves: { from: Page; to: Page } | null = null;
+  /** Where the user has begun to drag something. A page could report a drop at any time to get the keyboard. */
+  let dragged: Page | null = null;
   const pressed = (page: Page, time: number) => {
     const from = last.page;
-    if (!page.shown) return; // a hidden page can't be clicked, whatever it reports
     moves = null;
     if (!from?.shown || from === page || from.window !== page.window) return;
     if (from.kind === 'chrome' || page.kind === 'chrome') return; // the frame handles that itself
@@ -51,7 +63,8 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   hear('quib:title', (page, frame, title) => frame.top && page.told('title', title));
   hear('quib:favicons', (page, frame, icons) => frame.top && page.told('favicons', icons));
   hear('quib:fullscreen', (page, frame, on) => {
-    if (!frame.top) return;
+    if (!frame.top || (on && !page.mayFillScreen)) return; // it would cover the address and everything else that is ours
+    page.mayFillScreen = on;
     page.told('fullscreen', on);
     if (on) page.onceLeft(() => page.told('fullscreen', false)); // an unloaded document reports nothing more
   });
@@ -62,15 +75,19 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   });
   hear('quib:requests-done', (page) => void page.session.cookies.look());
   hear('quib:refused', (page, frame) => page.serverLogins.frameRefused(frame));
+  hear('quib:secret-key', (page, _frame, number) => check.answered(page, number));
   hear('quib:focus', (page, frame, focused) => {
-    page.setFocused(frame.id, focused);
-    windows.focusMoved(page);
-    if (focused) keyboard.came(page, frame);
-    else if (page.kind === 'chrome') keyboard.leftWindow(page);
+    const move = () => {
+      if (focused) check.came(page);
+      page.setFocused(frame.id, focused);
+      windows.focusMoved(page);
+      if (focused) keyboard.came(page, frame);
+      else if (page.kind === 'chrome') keyboard.leftWindow(page);
+    };
+    if (focused) check.whenHere(page, move);
+    else check.inTurn(page, move);
   });
-  hear('quib:shortcut', (page, frame, command, time, wasKept) => {
-    page.presses.heard(true);
-    if (!page.mayHearKeys) return;
+  hearKeys('quib:shortcut', (page, frame, command, time, wasKept) => {
     moves = null;
     // The user has moved on to another page since that key press. Keys typed after a kept one may still have gone to the window's own page.
     if (!wasKept && last.page !== page && pastTime(last.time) > time) return;
@@ -82,13 +99,20 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     if (LEADS_ON.has(command)) page.inTurn(tell);
     else tell();
   });
-  hear('quib:typed', (page, _frame, typed) => {
-    page.presses.heard(true);
-    if (!page.mayHearKeys) return;
+  hearKeys('quib:mouse-nav', (page, _frame, button) => {
+    const command = mouseButtonToCommand(button);
+    if (command) page.inTurn(() => (page.window as EngineWindow | null)?.emit('app-command', command, page));
+  });
+  hearKeys('quib:typed', (page, _frame, said) => {
+    const typed = readTyped(said);
+    if (!typed) return;
     if (moves?.from === page) return moves.to.press(typed);
     (page.window as EngineWindow | null)?.emit('typed', typed);
   });
-  hear('quib:strayed', (page, _frame, key) => keyboard.strayed(page, key));
+  hear('quib:strayed', (page, _frame, said) => {
+    const typed = readTyped(said);
+    if (typed) check.whenHere(page, () => keyboard.strayed(page, typed));
+  });
   hear('quib:typed-all', (page) => {
     if (moves?.from === page) {
       moves = null;
@@ -96,21 +120,37 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     } else (page.window as EngineWindow | null)?.emit('typed-all');
   });
   hear('quib:input', (page, frame, type, details, time) => {
-    if (type === 'mouseDown') pressed(page, time);
-    if (page.mayHearKeys && time > pastTime(last.time)) last = { page, time };
-    page.presses.heard(type === 'keyDown');
-    if (type === 'mouseDown') keyboard.pressed(page, frame);
-    else if (details.key?.key === 'Tab') keyboard.tabbed(page);
-    else if (details.key?.key === 'Control' && !details.key.repeat) tellOfControl(page);
-    page.told('input', { type, ...details });
+    if (!page.mayHearKeys) return;
+    const hearInput = () => {
+      dragged = null;
+      if (type === 'mouseDown') pressed(page, time);
+      if (time > pastTime(last.time)) last = { page, time };
+      page.presses.heard(type === 'keyDown');
+      if (type === 'mouseDown') keyboard.pressed(page, frame);
+      else if (details.key?.key === 'Tab') keyboard.tabbed(page);
+      else if (details.key?.key === 'Control' && !details.key.repeat) tellOfControl(page);
+      page.told('input', { type, ...details });
+    };
+    if (type === 'mouseDown') check.whenHere(page, hearInput);
+    else if (type === 'keyDown') check.whenTyped(page, hearInput);
+    else check.inTurn(page, hearInput); // a finger may only scroll
   });
+  hear('quib:wheel-zoom', (page, _frame, isCloser) => {
+    const key = { key: isCloser ? '+' : '-', meta: false, control: true, shift: false, alt: false, repeat: false };
+    if (page.shown) page.told('input', { type: 'keyDown', key });
+  });
+  hear('quib:dragged', (page) => check.whenHere(page, () => (dragged = page)));
   hear('quib:dropped', (page, _frame, time) => {
-    pressed(page, time);
-    page.told('dropped');
+    if (dragged && dragged !== page) {
+      pressed(page, time);
+      page.told('dropped');
+    }
+    dragged = null;
   });
   hear('quib:written', (page) => page.told('written'));
   hear('quib:outside', (page, _frame, url) => page.told('outside', url));
   hear('quib:context-menu', async (page, frame, menu) => {
+    if (!page.shown) return;
     menuFrames.set(page, frame.id);
     page.told('context-menu', await complete(page, frame, menu));
   });

@@ -418,6 +418,12 @@ export class EngineWindows
     return area ? placeOver(area, { width: Math.min(width, area.width), height: Math.min(height, area.height) }) : null;
   }
 
+  visitedIn(window: Window): Page[] {
+    return this.#pages
+      .all()
+      .filter((page) => page.window === window && (page.kind === 'guest' || page.kind === 'popup'));
+  }
+
   all(): Window[] {
     return [...this.#windows];
   }
