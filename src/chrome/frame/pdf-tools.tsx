@@ -1,6 +1,6 @@
 import { Download, Printer } from 'lucide-react';
 import { type PdfDocument, pdfDocument, usePdfResponse } from '../content/pdf.ts';
-import { usePopup } from '../content/popup-in-use.ts';
+import { usePopup } from './use-popup.ts';
 import { idInUse, navRef, webContentsIdOf } from '../state/refs.ts';
 import { useStore, useTab } from '../state/store-context.ts';
 import { useCommand } from '../state/use-command.ts';

@@ -18,7 +18,7 @@ import {
 import { useSyncExternalStore } from 'react';
 import { focusedPane, paneTab } from '../../shared/split.ts';
 import { failedAddress, subscribeTrouble } from '../content/page-trouble.ts';
-import { usePopup } from '../content/popup-in-use.ts';
+import { usePopup } from './use-popup.ts';
 import { appHomeUrl, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { favoriteButtonRef } from '../state/refs.ts';
