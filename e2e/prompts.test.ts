@@ -110,10 +110,10 @@ test('an untrusted certificate blocks the page until the user continues, in the 
   await owner.until("document.body.innerText.includes('Behind')");
 });
 
-test("nobody else can answer for one of the user's apps, and a network that wants a sign-in can be opened", async () => {
+test('nobody else can answer for the service, and a network that wants a sign-in can be opened', async () => {
   await using app = await startApp({
     args: ['--url=https://bad.test/page'],
-    env: { QUIB_TRUSTED_ORIGINS: 'https://bad.test' },
+    env: { QUIB_SERVICE_ORIGIN: 'https://bad.test' },
   });
   const frame = await app.window();
   await frame.until("document.querySelector('.trouble')?.innerText.includes('sign in to the network first')");

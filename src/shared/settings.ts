@@ -210,12 +210,11 @@ export const trustOf = ({ serviceOrigin, trustedOrigins }: Settings): Trust => (
 
 /** The web's definition of a secure address: over https, or from a server on this machine, where apps are developed. */
 export function isSecure(address: string): boolean {
-  const protocol = URL.parse(address)?.protocol;
-  return protocol === 'https:' || (protocol === 'http:' && isOnThisMachine(address));
+  const { protocol, hostname = '' } = URL.parse(address) ?? {};
+  return (
+    protocol === 'https:' || (protocol === 'http:' && /^(?:(?:.+\.)?localhost|127(?:\.\d+){3}|\[::1\])$/.test(hostname))
+  );
 }
-
-export const isOnThisMachine = (address: string): boolean =>
-  /^(?:(?:.+\.)?localhost|127(?:\.\d+){3}|\[::1\])$/.test(URL.parse(address)?.hostname ?? '');
 
 /** The service's own host or a subdomain of it, or a secure origin listed in the settings. */
 export const isTrustedOrigin = (address: string, settings: Trust): boolean =>

@@ -11,7 +11,7 @@ import type {
 } from '../../platform/index.ts';
 import type { BridgeEventChannel, EventPayload } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { SitePermState } from '../../shared/records.ts';
-import { isOnThisMachine, isTrustedOrigin } from '../../shared/settings.ts';
+import { isServiceOrigin } from '../../shared/settings.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Identity } from '../identities/index.ts';
 import { perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
@@ -256,8 +256,7 @@ class Prompts {
   ): boolean | Promise<boolean> {
     const owner = this.#ownerOf(contents, session);
     if (!owner) return false;
-    // Whoever answers for one of the user's apps gets their sign-in and the app's rights here. A server on this machine is still being built.
-    if (isTrustedOrigin(url, this.#shell.settings) && !isOnThisMachine(url)) return false;
+    if (isServiceOrigin(url, this.#shell.settings)) return false; // an impostor would get the sign-in and all that the service may do here
     const host = URL.parse(url)?.host ?? '';
     const { fingerprint } = certificate;
     if (this.#trusted.has(owner.contentSession, this.#folderOf(owner), host, fingerprint)) {
