@@ -131,6 +131,38 @@ test('a letter that was sent without a network is there again, also for who went
 });
 
 test.each([
+  ['there again if the site asked for a login instead of taking it', '', false, 'Dear Ada'],
+  ['there again if the site asked for a login at the same address', '?here', false, 'Dear Ada'],
+  ['there again if the site refused it to a script', '?script', false, 'Dear Ada'],
+  ['not shown to who signs in next if the site took it', '', true, 'Dear'],
+  ['not shown to who signs in next if the user signed out', '', null, 'Dear'],
+])('a sent letter is %s', async (_what, more, isTaken, left) => {
+  const address = `https://alpha.test/members/letter${more}`;
+  const app = await sharedApp('https://alpha.test/members/in');
+  const page = await app.tab('/members');
+  const signIn = async () => {
+    await page.until("document.title === 'Members only'");
+    await page.click('#name');
+    await page.type('ada\n');
+    await page.until("document.title === 'Hello ada'");
+    await page.run(`location.href = '${address}'`);
+    await page.until("document.title === 'A letter' && document.readyState === 'complete'");
+  };
+  await signIn();
+  await page.click('#text');
+  await page.press('End');
+  await page.type(' Ada');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
+  if (isTaken === false) await page.run("fetch('/members/out').then(() => 0)");
+  if (isTaken !== null) await page.click('#send');
+  if (isTaken) await page.until("text.innerText === 'Dear'");
+  if (isTaken !== false) await page.click('#out');
+  await signIn();
+  if (left === 'Dear') await page.run('new Promise((resolve) => setTimeout(resolve, 1000))');
+  await page.until(`text.innerText === '${left}'`);
+});
+
+test.each([
   ['others have edited it since', 'Dear Ben, how are you?'],
   ['the document contains only its visible lines', 'Dear Bob,<div style="height: 9000px"></div>'],
 ])('text saved by the page is not overwritten after a crash if %s', async (_why, saved) => {

@@ -50,6 +50,26 @@ export const logins: Record<string, Page> = {
     respond: (exchange) =>
       redirect(exchange, '/members', 'sid=; Max-Age=0; Path=/', 'deep=; Max-Age=0; Path=/members/deep'),
   },
+  '/members/letter': {
+    about:
+      'Letters of members. Others have to sign in first: with ?here, at the same address. With ?script, a script sends the letter',
+    respond(exchange, { method, cookie }) {
+      const { response, url } = exchange;
+      const isIn = /\bsid=\w/.test(cookie);
+      if (method === 'POST' && url.searchParams.has('script')) return void response.writeHead(isIn ? 204 : 401).end();
+      if (!isIn && url.searchParams.has('here'))
+        return fresh(exchange, 'Members only', form(USER + WORD, 'method="post" action="/members/in"'));
+      if (!isIn) return redirect(exchange, '/members/in');
+      const send =
+        "event.preventDefault(); fetch('', { method: 'POST' }).then(({ ok }) => ok || location.assign('/members/in'))";
+      fresh(
+        exchange,
+        'A letter',
+        `<form method="post" onsubmit="${url.searchParams.has('script') ? send : ''}"><div id="text" contenteditable>Dear</div><button id="send">Send</button></form>
+         <form method="post" action="/members/out"><button id="out">Sign out</button></form>`,
+      );
+    },
+  },
   '/logins/both': { about: 'Name and password in one form', body: ({ url }) => floating(url, form(USER + WORD)) },
   '/logins/home': {
     about: 'Leads to a page of the account, which can change the password there',

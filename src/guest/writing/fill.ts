@@ -143,7 +143,7 @@ function borrowKeyboard(place: HTMLElement): () => void {
   };
 }
 
-const parse = (markup: string): HTMLElement => new DOMParser().parseFromString(markup, 'text/html').body;
+export const parse = (markup: string): HTMLElement => new DOMParser().parseFromString(markup, 'text/html').body;
 
 /** The text as lines. A line break at the end of a block only keeps it from collapsing. */
 function linesOf(element: Element): string[] {

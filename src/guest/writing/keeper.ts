@@ -7,8 +7,8 @@ import { ownDocuments } from '../passwords/fields.ts';
 import { report } from '../report.ts';
 import { hearSent } from '../sent.ts';
 import { caretIn, goOnAt, placeInUse } from './caret.ts';
-import { fill, holds, isPart, isProse, isPutting, mayReplace, textMark, valueOf } from './fill.ts';
-import { allPlaces, describe, find, isHiddenEar, isSecretPlace, isSecretText } from './places.ts';
+import { fill, holds, isPart, isProse, isPutting, mayReplace, parse, textMark, valueOf } from './fill.ts';
+import { allPlaces, describe, find, isHiddenEar, isOfLogin, isSecretPlace, isSecretText } from './places.ts';
 import { noteWriting, type Place, placeOf, textOf, written } from './written.ts';
 
 const PAUSE_MS = 1000;
@@ -42,11 +42,12 @@ export class Keeper {
   /** What the user began with and left last in plain fields, since apps show one text after another in the same field. */
   readonly #begun = new WeakMap<Place, { mark: number; last: string }>();
   #waiting: Waiting[] = [];
-  #told = '[]';
+  #told = 'false[]';
   #activeAt = 0;
   #pressedAt = -CALM_MS;
   #writtenAt = 0;
   #sentAt = -1;
+  #refusedAt = -1;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isGiving = false;
   /** The address for which fields are waiting, and whether the user has done anything there since. */
@@ -57,9 +58,22 @@ export class Keeper {
     for (const place of written().keys()) this.#touch(place);
     hearSent(({ at, isRefused }) => {
       if (!isRefused) this.#sentAt = Math.max(this.#sentAt, at);
+      else if (!this.#isRefused()) {
+        this.#refusedAt = Math.max(this.#refusedAt, at);
+        if (this.#isRefused()) this.#tell(); // the page may go to its login at any moment
+      }
     });
     globalThis.quibSavedWriting = () => this.#sentAt > this.#writtenAt;
     globalThis.quibTellWriting = () => void this.#tell();
+    navigation.addEventListener('navigate', ({ formData, sourceElement, userInitiated }) => {
+      if (userInitiated) this.#refusedAt = -1; // the user leaves, not the page
+      if (formData || userInitiated) this.#tell(formData && formOf(sourceElement));
+    });
+  }
+
+  /** Whether the last answer that the page got since the user typed was a refusal. */
+  #isRefused(): boolean {
+    return this.#refusedAt > Math.max(this.#writtenAt, this.#sentAt);
   }
 
   /** Watches the page and its same-site frames. Called again when the user types in another frame. */
@@ -121,19 +135,22 @@ export class Keeper {
     this.#timer = isWatched ? setTimeout(() => this.#look(), pause) : undefined;
   }
 
-  /** Returns the number of characters. */
-  #tell(): number {
-    const fields = this.#fields();
+  /** Returns the number of characters. `sent`: the form that the page is sending. */
+  #tell(sent: HTMLFormElement | null = null): number {
+    const fields = this.#fields(sent);
     const text = JSON.stringify(fields);
-    if (text !== this.#told) quibHost.send(WRITTEN_FIELDS, fields);
-    this.#told = text;
+    const told = `${this.#isRefused()}${text}`;
+    if (told !== this.#told) quibHost.send(WRITTEN_FIELDS, fields, this.#isRefused());
+    this.#told = told;
     return text.length;
   }
 
-  #fields(): WrittenField[] {
+  #fields(sent: HTMLFormElement | null): WrittenField[] {
     const inUse = placeInUse();
     let room = MOST_TEXT;
-    const fields: WrittenField[] = this.#waiting.filter(isUnfilled).map(({ tries: _, returns: __, ...field }) => field);
+    const fields: WrittenField[] = this.#waiting
+      .filter(isUnfilled)
+      .map(({ tries: _, returns: __, ...field }) => ({ ...field, is: 'waiting' }));
     for (const [place, before] of written()) {
       if (!place.isConnected || fields.length >= MOST_FIELDS) continue;
       const known = this.#describe(place);
@@ -146,6 +163,7 @@ export class Keeper {
         value,
         ...(isProse(place) && { before: this.#begun.get(place)?.mark ?? textMark(before) }),
         ...(place === inUse && { caret: caretIn(place) }),
+        ...(sent && !hasText(sent, place) && { is: 'aside' }),
       });
     }
     return fields;
@@ -154,7 +172,7 @@ export class Keeper {
   #describe(place: Place): FieldPlace | null {
     const known = this.#known.get(place);
     if (known !== undefined && !place.matches('[type=password]')) return known;
-    const described = isSecretPlace(place) ? null : describe(place);
+    const described = isSecretPlace(place) || isOfLogin(place) ? null : describe(place);
     this.#known.set(place, described);
     return described;
   }
@@ -211,4 +229,17 @@ export class Keeper {
 }
 
 const isUnfilled = ({ tries }: Waiting): boolean => tries === 0;
+
+const formOf = (source: Element | null): HTMLFormElement | null =>
+  source instanceof HTMLFormElement ? source : ((source as HTMLButtonElement | null)?.form ?? null);
+
+/** Whether the form contains the text of this place. Editors outside of forms copy theirs into a hidden field. */
+function hasText(form: HTMLFormElement, place: Place): boolean {
+  if (form.contains(place) || (place as HTMLInputElement).form === form) return true;
+  const words = textOf(place).match(/[\p{L}\p{N}]+/gu) ?? [];
+  const longest = words.reduce((long, word) => (word.length > long.length ? word : long), '');
+  return [...new FormData(form).values()].some(
+    (value) => typeof value === 'string' && parse(value).textContent.includes(longest),
+  );
+}
 const delay = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

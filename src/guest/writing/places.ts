@@ -1,6 +1,7 @@
 /** Finds the fields of a page again after it is reloaded, and knows the ones whose content must never be kept. */
 import type { FieldPlace } from '../../shared/writing.ts';
-import { isHiddenCode, isSecret, noteTyped, ownDocuments } from '../passwords/fields.ts';
+import { isHiddenCode, isSecret, namesIn, noteTyped, ownDocuments } from '../passwords/fields.ts';
+import { isName } from '../passwords/typed.ts';
 import { type Place, placeOf } from './written.ts';
 
 const FIELDS = ['input', 'textarea', 'select'];
@@ -44,8 +45,18 @@ export function describe(place: Place): FieldPlace {
 /** The id alone is not enough: many are numbers that change on every load. */
 export function find({ called, id, at }: FieldPlace, all: Place[]): Place | null {
   const alike = all.filter((place) => calledOf(place) === called);
-  return (id && alike.find((place) => place.id === id)) || alike[at] || null;
+  const found = (id && alike.find((place) => place.id === id)) || alike[at] || null;
+  return found && !isOfLogin(found) ? found : null;
 }
+
+/** Whether it is the field for the username in a login: nobody misses that, and it must not take the place of what they wrote before. */
+export function isOfLogin(place: Place): boolean {
+  if (place.localName !== 'input') return false;
+  const scope = (place as HTMLInputElement).form ?? place.ownerDocument;
+  const names = namesIn(scope).filter((input) => input.checkVisibility());
+  return names.length === 1 && names[0] === place && isName(names[0]) && !scope.querySelector(LONG_TEXTS);
+}
+const LONG_TEXTS = 'textarea, [contenteditable]';
 
 const calledOf = (place: Place): string => {
   const value = place.matches('[type=radio], [type=checkbox]') ? place.getAttribute('value') : null;

@@ -18,14 +18,25 @@ const RETRY_MS = 100;
 const ABORTED = -3;
 
 /**
- * `isLeft`: its page has given way to another one. `isSent`: it is on its way to a server. `owed`: stands for the document that has yet to
- * get its words back.
+ * `isLeft`: its page has given way to another one. `isSent`: it is on its way to a server, or the server's answer is still unclear.
+ * `isRefused`: the page has tried to save it since. `isOwed`: the next page at its address gets it back, however the user comes there.
+ * `document`: stands for the newest document in the tab.
  */
-type Letter = Words & { page: Contents | null; size: number; isLeft?: boolean; isSent?: boolean; owed?: object | null };
+type Letter = Words & {
+  page: Contents | null;
+  size: number;
+  isLeft?: boolean;
+  isSent?: boolean;
+  isRefused?: boolean;
+  isOwed?: boolean;
+  document?: object;
+};
 
 /** By tab. */
 const letters = perWindow(() => new Map<string, Letter>());
 const tabs = new WeakMap<Contents, string>();
+/** The address that each page requested last. The answer may have come from another one. */
+const asked = new WeakMap<Contents, string>();
 const lastLetters = perIdentity(({ id, root, ends }, shell) => {
   const isTab = (tabId: string) => dockScope(shell, id).current.tabs.some((tab) => tab.id === tabId);
   const file = root && join(root, 'letters.json'); // private windows have none
@@ -36,11 +47,11 @@ const lastOf = ({ shell, identity }: ShellWindowContext) => lastLetters.of(shell
 export const writing: Capability = {
   name: 'writing',
   start({ platform, contextOf }) {
-    return platform.channels.listen(WRITTEN_FIELDS, 'guest', ({ contents, frame, document }, fields) => {
+    return platform.channels.listen(WRITTEN_FIELDS, 'guest', ({ contents, frame, document }, fields, isRefused) => {
       if (document.gone.aborted) return; // the next page is already there, and would get this text
       const context = contents.window && contextOf(contents.window);
       const tabId = tabs.get(contents);
-      if (context && frame.top && tabId) keep(context, tabId, contents, fields as WrittenField[]);
+      if (context && frame.top && tabId) keep(context, tabId, contents, fields as WrittenField[], isRefused === true);
     });
   },
   commands: {
@@ -51,7 +62,7 @@ export const writing: Capability = {
       tabs.set(page, id);
       const last = letters.of(context).has(id) ? undefined : lastOf(context).take(id);
       if (last) letters.of(context).set(id, { ...last, page: null, size: sizeOf(last.fields) });
-      if (page.url) arrived(context, page, page.url);
+      if (page.url) void arrived(context, page, page.url);
       return null;
     },
     'tab-closed': (context, { tabId }) => {
@@ -66,35 +77,52 @@ export const writing: Capability = {
     const tabOf = () => tabs.get(page) ?? '';
     let isInterrupted = false;
     let isStep = false;
+    let isByPage = false;
     page.on('written', () => void keepWriting(page, []));
     page.on('interrupted', () => {
       isInterrupted = true;
     });
     page.on('navigation-start', (start) => {
       isStep = start.isStep === true;
+      isByPage = start.byPage;
+      asked.set(page, start.url);
       const letter = letters.of(context).get(tabOf());
-      if (letter) letter.isSent = start.sendsForm === true;
+      if (!letter) return;
+      if (start.sendsForm) letter.isRefused = false; // now its answer counts
+      if (!letter.isLeft) letter.isSent = start.sendsForm === true;
+      else if (isStep) letter.isSent = false;
+      else if (letter.isSent && (!start.byPage || page.touched)) forget(context, tabOf()); // otherwise the answer leads on by itself
     });
     page.on('failed-load', ({ code, mainFrame }) => {
       const letter = letters.of(context).get(tabOf());
-      if (letter && mainFrame && code !== ABORTED) Object.assign(letter, { isSent: false, owed: {} }); // no page has taken it, nor the server
+      if (!letter || !mainFrame || code === ABORTED) return;
+      letter.isOwed ||= letter.isSent === true || asked.get(page) === letter.url; // no page has taken it, nor the server
+      letter.isSent = false;
     });
     page.on('committed', ({ url, mainFrame, sameDocument, remembered }) => {
       const letter = letters.of(context).get(tabOf());
       if (!letter || !mainFrame) return;
-      if (!sameDocument && letter.isSent) forget(context, tabOf());
-      else if (!sameDocument) arrived(context, page, url, isInterrupted || isStep || remembered === true);
+      if (!sameDocument && !letter.isLeft && letter.isRefused && isByPage) letter.isSent = true; // it may have gone to its login
+      if (!sameDocument) void arrived(context, page, url, isInterrupted || isStep || remembered === true);
       else if (letter.page === page && !letter.isLeft) lastOf(context).set(tabOf(), Object.assign(letter, { url }));
       if (!sameDocument) isInterrupted = false;
     });
   },
 };
 
-function keep(context: ShellWindowContext, tabId: string, page: Contents, fields: WrittenField[]): void {
+function keep(
+  context: ShellWindowContext,
+  tabId: string,
+  page: Contents,
+  fields: WrittenField[],
+  isRefused: boolean,
+): void {
   const kept = letters.of(context);
+  const before = kept.get(tabId);
   forget(context, tabId);
   if (fields.length === 0) return;
-  const letter = { page, url: page.url, fields, size: sizeOf(fields) };
+  const isSent = before?.page === page && !before.isLeft && before.isSent === true; // the last words are told on the way
+  const letter: Letter = { page, url: page.url, fields, size: sizeOf(fields), isSent, isRefused };
   kept.set(tabId, letter);
   lastOf(context).set(tabId, letter);
   let size = kept.values().reduce((sum, letter) => sum + letter.size, 0);
@@ -113,37 +141,59 @@ function forget(context: ShellWindowContext, tabId: string): void {
 
 /**
  * A new document is in the tab. It gets the text typed in the last one if it is the same page and was not deliberately reloaded. If the
- * user followed a link, they may come back to their text, just as the engine restores plain fields.
+ * user followed a link, they may come back to their text, just as the engine restores plain fields. What was sent is forgotten, unless the
+ * server has not taken it: then it is there again once the user has signed in or tries anew.
  */
-function arrived(context: ShellWindowContext, page: Contents, url: string, isSame = false): void {
+async function arrived(context: ShellWindowContext, page: Contents, url: string, isSame = false): Promise<void> {
   const kept = letters.of(context);
   const tabId = tabs.get(page) ?? '';
   const letter = kept.get(tabId);
   if (!letter) return;
   const isOther = letter.url !== url;
-  if (!isOther && letter.page === page && !isSame && !letter.owed) return forget(context, tabId);
-  const owed = isOther ? null : {};
-  Object.assign(letter, { page, isLeft: isOther, owed });
-  if (!owed) return;
-  const isWanted = () => kept.get(tabId) === letter && letter.owed === owed;
+  const isSent = letter.isSent === true && letter.fields.some((field) => !field.is);
+  const wasOwed = letter.isOwed === true || letter.fields.some(isWaiting);
+  const comesBack = isSame || letter.page !== page || wasOwed;
+  if (!isOther && !isSent && !comesBack) return forget(context, tabId);
+  const isOwed = wasOwed || (comesBack && asked.get(page) === letter.url); // the server may have led on to its login
+  const document = {};
+  Object.assign(letter, { page, document, isLeft: isOther || isSent, isSent, isOwed });
+  const isWanted = () => kept.get(tabId) === letter && letter.document === document;
+  if (isSent) {
+    const places = letter.fields.map(({ called, id, at }) => ({ called, id, at })); // it may be a page of another site
+    const answer = await insist(page, isWanted, () => page.call('form-answer', [places], { world: OWN_WORLD }));
+    if (!answer || !isWanted()) return;
+    const isTaken = answer === 'taken' && !letter.isRefused;
+    const left = isTaken ? letter.fields.filter(isWaiting) : letter.fields;
+    if (left.length === 0) return forget(context, tabId);
+    letter.isOwed = isTaken || answer === 'refused' || (answer === 'unclear' && letter.isRefused === true);
+    Object.assign(letter, { fields: left, isSent: false });
+  }
+  if (isOther || (isSent && !letter.isOwed)) return;
+  letter.isOwed = true;
   const giveBack = async () => {
-    if (isWanted() && (await keepWriting(page, letter.fields, isWanted)) && isWanted()) letter.owed = null;
+    if (await keepWriting(page, letter.fields, isWanted)) Object.assign(letter, { isLeft: false, isOwed: false });
   };
   if (page.loading) page.once('stop-loading', giveBack);
-  else giveBack();
+  else void giveBack();
 }
 
-/**
- * Returns whether the page got the message. On a busy machine, the engine refuses scripts while a page moves from one process to another.
- */
-async function keepWriting(page: Contents, left: WrittenField[], isWanted = () => true): Promise<boolean> {
+const isWaiting = (field: WrittenField): boolean => field.is === 'waiting';
+
+/** Returns whether the page got the message. */
+const keepWriting = async (page: Contents, left: WrittenField[], isWanted = () => true): Promise<boolean> =>
+  (await insist(page, isWanted, () => page.call('keep-writing', [left], { world: OWN_WORLD }).then(() => true))) ===
+    true && isWanted();
+
+/** On a busy machine, the engine refuses scripts while a page moves from one process to another. */
+async function insist<Answer>(
+  page: Contents,
+  isWanted: () => boolean,
+  ask: () => Promise<Answer>,
+): Promise<Answer | null> {
   for (let tries = 1; tries <= MOST_TRIES && !page.destroyed && isWanted(); tries++) {
-    const isThere = page.call('keep-writing', [left], { world: OWN_WORLD }).then(
-      () => true,
-      () => false,
-    );
-    if (await isThere) return true;
+    const answer = await ask().catch(() => null);
+    if (answer !== null) return answer;
     await delay(tries * RETRY_MS);
   }
-  return false;
+  return null;
 }
