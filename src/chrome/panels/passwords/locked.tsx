@@ -15,7 +15,7 @@ export function Locked({ error, onRetry }: { error: string; onRetry?(): void }) 
     return (
       <Reason
         title="Secure platform encryption is unavailable. No passwords can be stored."
-        text={keyringAdvice('They', bootRecord().os === 'linux')}
+        text={`${keyringAdvice('They', bootRecord().os === 'linux')} Until then, text that you have typed in pages is also lost when the browser closes.`}
       >
         <button type="button" className="button" onClick={onRetry}>
           Try again
