@@ -129,6 +129,7 @@ test.skipIf(missing.length)(
       { length: 4999 },
       (_, at) => `Site ${at},https://site-${at}.example/login,ada,"${passwords[at] ?? `own ${at}`}"`,
     );
+    lines[3000] = 'This site,https://chat.quibnet.test/,ada,own 3000';
     writeFileSync(file, ['name,url,username,password', ...lines, 'Old,http://old.example,ada,x'].join('\r\n'));
     await openPanel(frame);
     await pick(frame, 'Import from another browser…');
@@ -151,6 +152,7 @@ test.skipIf(missing.length)(
       }, { capture: true, once: true })`,
       );
       opened.push(await frame.until<number>('globalThis.opened'));
+      await frame.until("document.querySelector('.login.open')?.innerText.includes('This site')");
     }
     expect(Math.min(...opened)).toBeLessThan(whileBusy(50));
     const saved: number[] = [];

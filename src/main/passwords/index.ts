@@ -24,9 +24,10 @@ export { generateStrongPassword } from './generator.ts';
 export const passwords: Capability = {
   name: 'passwords',
   routes: {
-    'vantle:passwords:list': withVault(({ vault }, { query, ids, limit = Infinity }) => {
+    'vantle:passwords:list': withVault(({ vault }, { query, ids, limit = Infinity, site }) => {
       const found = search(vault.list(), query, ids);
-      return { ok: true, credentials: found.slice(0, Number(limit)), total: found.length };
+      const count = Math.max(Number(limit), 1 + found.findIndex(({ origin }) => origin === site));
+      return { ok: true, credentials: found.slice(0, count), total: found.length };
     }),
     'vantle:passwords:generation-policy': withVault(({ policies }) => ({ ok: true, policy: policies.get() })),
     'vantle:passwords:set-generation-policy': withVault(({ policies }, _, policy) => ({

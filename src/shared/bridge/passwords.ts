@@ -60,13 +60,17 @@ const here = { from: accountWindows, refused: UNAUTHORIZED } as const;
 
 export const passwordsBridge = {
   routes: {
-    /** All logins, or the first matches; `total` is the number of matches. */
+    /**
+     * All logins, or the first matches; `total` is the number of matches. The first login for `site` is always included, along with all
+     * before it.
+     */
     'vantle:passwords:list':
       request<
         (part?: {
           query?: string;
           ids?: string[];
           limit?: number;
+          site?: string | undefined;
         }) => { ok: true; credentials: readonly CredentialMetadata[]; total: number } | Failed
       >(here),
     'vantle:passwords:generation-policy': request<() => { ok: true; policy: PasswordGenerationPolicy } | Failed>(here),

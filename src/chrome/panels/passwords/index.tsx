@@ -45,7 +45,7 @@ function Vault() {
   const [form, setForm] = useState<Form | null>(null);
   const [notice, setNotice] = useState<Notice | null>(null);
   const isFiltered = onlyFound && breach.affected.length > 0;
-  const { logins, total, error, reload, more } = useLogins(query, isFiltered ? breach.affected : null);
+  const { logins, total, error, reload, more } = useLogins(query, isFiltered ? breach.affected : null, site);
   if (error) return <Locked error={error} onRetry={reload} />;
   const openId = chosenId === undefined ? (logins?.find(({ origin }) => origin === site)?.id ?? null) : chosenId;
 

@@ -25,12 +25,12 @@ type Logins = Asked<RouteAnswer<'vantle:passwords:list'>>;
 /** How many logins are requested at a time: enough to fill any window. Thousands would slow down the frame for nothing. */
 const PART = 100;
 
-/** The logins that the panel opens with, until the vault changes. */
-let known: Logins | null = null;
+/** The logins that the panel opens with at this site, until the vault changes. */
+let known: { site: string | undefined; answer: Logins } | null = null;
 let hearsChanges = false;
 
-function remember(answer: Logins): void {
-  known = answer.ok ? answer : null;
+function remember(site: string | undefined, answer: Logins): void {
+  known = answer.ok ? { site, answer } : null;
   if (hearsChanges) return;
   hearsChanges = true;
   vantle.onPasswordsChanged(() => {
@@ -38,31 +38,37 @@ function remember(answer: Logins): void {
   });
 }
 
-/** The logins that match the query, as far as the user has scrolled. Updated when pages and other windows save some. */
-export function useLogins(query: string, ids: string[] | null) {
-  const [answer, setAnswer] = useState<Logins | null>(known);
+/**
+ * The logins that match the query, as far as the user has scrolled, and at least up to the one for `site`. Updated when pages and other
+ * windows save some.
+ */
+export function useLogins(query: string, ids: string[] | null, site: string | undefined) {
+  const [answer, setAnswer] = useState<Logins | null>(() => (known?.site === site ? (known?.answer ?? null) : null));
   const [parts, setParts] = useState(1);
   const asks = useRef(0);
   const reload = useCallback(async () => {
     const mine = ++asks.current;
-    const next = await asked(vantle.passwords.list({ query, limit: parts * PART, ...(ids && { ids }) }));
+    const next = await asked(
+      vantle.passwords.list({ query, limit: parts * PART, ...(!query && { site }), ...(ids && { ids }) }),
+    );
     if (mine !== asks.current) return;
     setAnswer(next);
-    if (!query && !ids && parts === 1) remember(next);
-  }, [query, ids, parts]);
+    if (!query && !ids && parts === 1) remember(site, next);
+  }, [query, ids, parts, site]);
   // Request the logins before the panel first paints, so that the rows appear with it.
   useLayoutEffect(() => {
     void reload();
     return vantle.onPasswordsChanged(() => void reload());
   }, [reload]);
   const logins = answer?.ok ? answer.credentials : null;
+  const total = answer?.ok ? answer.total : 0;
   return {
     logins,
-    total: answer?.ok ? answer.total : 0,
+    total,
     error: answer?.ok === false ? answer.error : null,
     reload,
     more: () => {
-      if (logins?.length === parts * PART) setParts(parts + 1);
+      if (logins && logins.length < total) setParts(Math.floor(logins.length / PART) + 1);
     },
   };
 }
