@@ -10,6 +10,8 @@ test('the page cache size has its own settings window and applies after a restar
   await frame.click('[data-id=quib-menu] [data-id=account]');
   await frame.click('text=HTTP Cache Size…');
   const settings = await app.page('blank.html');
+  await frame.run("void vantle.invoke('set-theme', 'dark')");
+  await settings.until("document.documentElement.dataset.theme === 'dark'");
   await settings.until("document.activeElement.value === '2048'");
   await settings.type('300');
   await settings.press('Enter');

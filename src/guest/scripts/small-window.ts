@@ -32,15 +32,18 @@ const run: PageScripts['small-window'] = ({ title, body, style, theme, manner, i
     if (!(event.target as Element).matches?.('input, textarea')) event.preventDefault();
   });
 
+  const color = make('meta', { name: 'theme-color' });
+  const paint = (now: unknown) => {
+    document.documentElement.dataset.theme = String(now);
+    color.content = now === 'dark' ? '#151318' : '#ffffff';
+  };
+  on('theme', paint);
   const fill = () => {
     const policy = trustedTypes.createPolicy('small-window', { createHTML: (text) => text });
     document.title = title;
     document.documentElement.lang = 'en';
-    document.documentElement.dataset.theme = theme;
-    document.head.append(
-      make('style', { textContent: style }),
-      make('meta', { name: 'theme-color', content: theme === 'dark' ? '#151318' : '#ffffff' }),
-    );
+    paint(theme);
+    document.head.append(make('style', { textContent: style }), color);
     const close = make('button', { id: 'close', type: 'button', tabIndex: -1, ariaLabel: 'Close' });
     close.onclick = () => send('close-window');
     const row = make('header', {});

@@ -239,6 +239,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     themeChanged() {
       rememberTheme(profile, theme());
       sessions.themeChanged();
+      windows.themeChanged(theme());
     },
     processes,
     components: async () => componentsOf((await processes()).find(({ type }) => type === 'browser')?.pid ?? 0),

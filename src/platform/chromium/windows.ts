@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { EARLY_KEYS, WINDOW_CHANNEL } from '../../shared/guest-wire.ts';
 import { HOST_WORLD } from '../../shared/host-wire.ts';
 import type { TimedKey } from '../../shared/page-key.ts';
+import { SMALL_WINDOW } from '../../shared/page-scripts.ts';
 import type { Contents } from '../contents.ts';
 import { PageGone } from '../errors.ts';
 import { Emitter } from '../events.ts';
@@ -338,6 +339,10 @@ export class EngineWindows
       this.#bringOut(window, place);
     }
     return small;
+  }
+
+  themeChanged(theme: 'light' | 'dark'): void {
+    for (const { kind, frame } of this.#windows) if (kind === 'small') void frame.send(SMALL_WINDOW, 'theme', theme);
   }
 
   #shellInFront(wanted?: Window | null): EngineWindow | undefined {
