@@ -3,13 +3,18 @@ import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { until } from './harness/page.ts';
 
-test('the page cache size has its own settings window and applies after a restart', async () => {
+test('the page cache size has its own settings window, all of it on screen, and applies after a restart', async () => {
   await using app = await startApp();
   const frame = await app.window();
+  const { windowId } = await app.protocol.send('Browser.getWindowForTarget', { targetId: frame.targetId });
+  const left = await frame.run<number>('screen.availWidth - 100');
+  await app.protocol.send('Browser.setWindowBounds', { windowId, bounds: { left } });
+  await frame.until(`screenX === ${left}`);
   await frame.click('.brand');
   await frame.click('[data-id=quib-menu] [data-id=account]');
   await frame.click('text=HTTP Cache Size…');
   const settings = await app.page('blank.html');
+  await settings.until('outerWidth > 0 && screenX + outerWidth <= screen.availWidth');
   await frame.run("void vantle.invoke('set-theme', 'dark')");
   await settings.until("document.documentElement.dataset.theme === 'dark'");
   await settings.until("document.activeElement.value === '2048'");

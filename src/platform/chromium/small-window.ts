@@ -5,7 +5,7 @@ import { HOST_WORLD } from '../../shared/host-wire.ts';
 import type { TimedKey } from '../../shared/page-key.ts';
 import { SMALL_WINDOW } from '../../shared/page-scripts.ts';
 import { WINDOW_HELD } from '../../shared/guest-wire.ts';
-import type { Rect, SmallWindow, SmallWindowOptions, Window } from '../window.ts';
+import type { Point, Rect, SmallWindow, SmallWindowOptions, Window } from '../window.ts';
 import { BLANK_PAGE } from './app-server.ts';
 import type { PageChannels } from './channels.ts';
 import type { EngineWindow } from './engine-window.ts';
@@ -96,13 +96,13 @@ export function placeOver(area: Rect, { width, height }: { width: number; height
 const ASIDE = 24;
 /** In the corner, where it covers little of a page still in use, and always on screen even if the window is not. */
 export function placeAside(area: Rect, screen: Rect, { width, height }: { width: number; height: number }): Rect {
+  const [x, y] = [area.x + area.width - width - ASIDE, area.y + ASIDE];
+  return { ...keepOnScreen({ x, y, width: width + ASIDE, height: height + ASIDE }, screen), width, height };
+}
+
+export function keepOnScreen({ x, y, width, height }: Rect, screen: Rect): Point {
   const within = (wanted: number, start: number, room: number) => Math.max(start, Math.min(wanted, start + room));
-  return {
-    x: within(area.x + area.width - width - ASIDE, screen.x, screen.width - width - ASIDE),
-    y: within(area.y + ASIDE, screen.y, screen.height - height - ASIDE),
-    width,
-    height,
-  };
+  return { x: within(x, screen.x, screen.width - width), y: within(y, screen.y, screen.height - height) };
 }
 
 /** Ties a dialog to its parent until it is answered. Returns the function that releases it. */
