@@ -74,8 +74,10 @@ test.skipIf(noKeyring)(
     /** Opens the page in a new tab, and returns it once it has settled on this title. */
     const visit = async (app: App, title: string) => {
       const mark = `members?visit=${++visits}`;
-      await openTab(await app.window(), `alpha.test/${mark}`);
+      const frame = await app.window();
+      await openTab(frame, `alpha.test/${mark}`);
       await until(async () => (await app.tab(mark)).run(`document.title === '${title}'`), title);
+      await frame.until("document.querySelector('[aria-label=Back]').disabled"); // to no sign-in that was shown for a moment
       return app.tab(mark);
     };
     await openTab(await desk.window(), 'alpha.test/members');

@@ -188,6 +188,8 @@ export interface Contents extends Source<ContentsEvents> {
   isPaused(): Promise<boolean>;
   back(): void;
   forward(): void;
+  /** Goes to `url` as if the tab had never been to its current page. */
+  undo(url: string): void;
   close(): void;
   /** Brings the page's tab to the front of its window. */
   show(): void;

@@ -137,7 +137,7 @@ function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Fol
     if (servesOnce(wanted)) return;
     lastAgain = Date.now();
     if (page.url === wanted) page.reload();
-    else await page.load(wanted).catch(() => {}); // the page had been redirected to a sign-in page
+    else page.undo(wanted); // the page had been redirected to a sign-in page, which nobody wants to go back to
   };
   const go = async ({ url, sendsForm }: EarlyVisit) => {
     const mine = ++visit;

@@ -122,6 +122,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   isPaused = async () => false;
   back = cannot('go back');
   forward = cannot('go forward');
+  undo = cannot('go back');
   download = cannot('download');
   edit = cannotYet('edit');
   insertText = cannotYet('type');
