@@ -320,6 +320,11 @@ test('text that the page saved itself causes no prompt, unless its server reject
     await page.click('#text');
     await page.type('Dear tax office');
     await page.until(`said.textContent === '${said}'`);
+    // The page asks for news, which saves nothing.
+    await page.run(`new Promise((told) => {
+      new PerformanceObserver(() => told(0)).observe({ type: 'resource' });
+      fetch('/status?code=200').then((news) => news.text());
+    })`);
     await frame.press('Control+r');
   };
   await write('Saved');

@@ -104,11 +104,19 @@ const UPLOADED = '[data-autosave]';
 const texts = (): Place[] =>
   [...written()].flatMap(([place, before]) => {
     const text = place.matches('select, [type=checkbox], [type=radio]') ? '' : textOf(place);
-    const isUploaded = place.isContentEditable || place.matches(UPLOADED);
+    const isUploaded = (place.isContentEditable && !isForSubmit(place)) || place.matches(UPLOADED);
     const isSent = isUploaded && globalThis.quibSavedWriting?.() === true;
     const isMissed = text.trim() !== '' && text !== before && !isSent && place.checkVisibility() && !isStored(text);
     return isMissed ? place : [];
   });
+
+/** Whether the text is part of a form, also from a frame in it. Whatever the page sends before, it is lost unless the form is submitted. */
+function isForSubmit(place: Element): boolean {
+  const buttons = [...(place.closest('form')?.elements ?? [])];
+  if (buttons.some((button) => (button as HTMLButtonElement).type === 'submit')) return true;
+  const frame = place.ownerDocument.defaultView?.frameElement;
+  return frame ? isForSubmit(frame) : false;
+}
 
 /** Notes and drafts that the page has saved locally are not lost. */
 function isStored(text: string): boolean {

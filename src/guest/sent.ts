@@ -13,6 +13,11 @@ export function hearSent(hear: (sent: Sent) => void): void {
     for (const { initiatorType, startTime, responseStatus } of list.getEntries() as PerformanceResourceTiming[])
       if (/^(fetch|xmlhttprequest)$/.test(initiatorType)) hear({ at: startTime, isRefused: responseStatus >= REFUSED });
   }).observe({ type: 'resource' });
+  hearUploads(hear);
+}
+
+/** Like `hearSent`, without requests that only read: many pages keep asking for news. */
+export function hearUploads(hear: (sent: Sent) => void): void {
   quibHost.on('quib:sent', (told) => {
     const { at, isRefused } = told as Sent;
     // The window's clock may be behind, and a page may send a request at the very moment of the click.

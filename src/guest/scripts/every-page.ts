@@ -25,7 +25,7 @@ import { followChosenSpeaker } from '../speaker.ts';
 import { styleScrollbars } from '../scrollbars.ts';
 import { suggestFromLists } from '../suggestions.ts';
 import { replaceTypedWords } from '../typed-word.ts';
-import { tellWriting } from '../writing/written.ts';
+import { noteWriting, tellWriting } from '../writing/written.ts';
 
 const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   if ('quibConnect' in globalThis) return; // this run is late, and the main process has already started the script
@@ -48,6 +48,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   printWithoutStrangers();
   watchPlayers((plays) => report('quib:playing', plays), followChosenSpeaker());
   if (window.top !== window) {
+    noteWriting(); // many editors are a document of their own, which the page's main document watches only from the first letter on
     forEachDocument(reportRefusal);
     takeFocusAgain();
     obeyInFrame();

@@ -5,7 +5,7 @@
 import { type FieldPlace, WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { ownDocuments } from '../passwords/fields.ts';
 import { report } from '../report.ts';
-import { hearSent } from '../sent.ts';
+import { hearUploads } from '../sent.ts';
 import { caretIn, goOnAt, placeInUse } from './caret.ts';
 import { fill, holds, isPart, isProse, isPutting, mayReplace, parse, textMark, valueOf } from './fill.ts';
 import { allPlaces, describe, find, isHiddenEar, isOfLogin, isSecretPlace, isSecretText } from './places.ts';
@@ -56,7 +56,7 @@ export class Keeper {
 
   constructor() {
     for (const place of written().keys()) this.#touch(place);
-    hearSent(({ at, isRefused }) => {
+    hearUploads(({ at, isRefused }) => {
       if (!isRefused) this.#sentAt = Math.max(this.#sentAt, at);
       else if (!this.#isRefused()) {
         this.#refusedAt = Math.max(this.#refusedAt, at);
@@ -81,11 +81,20 @@ export class Keeper {
     for (const one of ownDocuments()) {
       if (this.#watched.has(one)) continue;
       this.#watched.add(one);
-      if (one !== document) noteWriting(one.defaultView!);
+      if (one !== document) this.#takeOver(one.defaultView!);
       for (const name of ['beforeinput', 'input', 'keydown', 'pointerdown', 'click', 'focusin'])
         one.addEventListener(name, this.#hear, { capture: true, passive: true });
     }
     this.#lookSoon();
+  }
+
+  #takeOver(frame: Window): void {
+    noteWriting(frame);
+    for (const [place, before] of (frame as unknown as typeof globalThis).quibWritten ?? []) {
+      if (written().has(place)) continue;
+      written().set(place, before);
+      this.#touch(place);
+    }
   }
 
   #hear = (event: Event) => {
