@@ -16,7 +16,7 @@ test('no keys are lost during navigation, a dialog opened from a menu has focus,
   await openTab(frame, 'alpha.test/endless'); // the other new tab has no page yet
   const endless = await app.tab('endless'); // it shows its text but never finishes loading
   await endless.hasKeyboard();
-  await openTab(frame, 'alpha.test/page?title=Last', endless);
+  await openTab(frame, 'mail.alpha.test/page?title=Last', endless);
   const last = await app.tab('Last');
   await last.hasKeyboard();
 
@@ -27,15 +27,16 @@ test('no keys are lost during navigation, a dialog opened from a menu has focus,
   await frame.until("document.querySelector('.tab-list').innerText.includes('Trip')");
 
   await last.click('h1');
-  await last.run(`document.body.insertAdjacentHTML('beforeend', '<iframe src="https://beta.test/page"></iframe><iframe></iframe>');
+  await last.run(`document.body.insertAdjacentHTML('beforeend', '<iframe src="https://beta.test/page"></iframe>' +
+      '<iframe src="https://docs.alpha.test/page"></iframe><iframe sandbox srcdoc="Dear Ada"></iframe>');
     addEventListener('beforeprint', () => {
-      const seen = [...document.querySelectorAll('iframe')].map((inner) => getComputedStyle(inner).visibility);
-      document.title = 'Printing ' + seen;
-    }); 0`);
-  await last.until("document.querySelector('iframe').contentDocument === null");
+      const seen = [...document.querySelectorAll('iframe')].filter((inner) => inner.checkVisibility({ visibilityProperty: true }));
+      document.title = 'Printing ' + seen.map((inner) => inner.contentDocument?.body.innerText ?? new URL(inner.src).host);
+    });
+    Promise.all([...document.querySelectorAll('iframe')].map((inner) => new Promise((loaded) => inner.onload = () => loaded(0))))`);
   await last.press('Control+p');
-  // The engine would wait forever for embedded content from another site.
-  await until(async () => (await frame.text()).includes('Printing hidden,visible'), 'the print dialog');
+  // The engine would wait forever for embedded content from another site, and for a sandboxed letter. That gets a copy.
+  await until(async () => (await frame.text()).includes('Printing docs.alpha.test,Dear Ada'), 'the print dialog');
   expect(await app.windows()).toHaveLength(1);
 });
 

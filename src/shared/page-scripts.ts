@@ -78,6 +78,11 @@ export interface PageScripts {
   /** In our world of a frame, once the pointer is over one of its videos. */
   'film-menu': (film: number) => void;
 
+  /** In our world of a frame that can't be printed: its markup, with its files by address. */
+  'frame-markup': (files: Record<string, string>) => string;
+  /** In the document around such a frame. Without markup, its space stays empty. */
+  'print-copy': (markup: string | null) => Promise<void>;
+
   /** The text selected in the page, or the page's own description. Never the content of a field. */
   'page-summary': () => PageSummary | null;
 

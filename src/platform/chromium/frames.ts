@@ -29,6 +29,8 @@ export type Receive = (
 ) => void;
 /** Sends a message to one document. */
 export type Tell = (channel: string, ...args: unknown[]) => void;
+/** A document with our scripts. */
+export type Place = { frame: FrameRecord; sessionId: string; contextId: number; send: Send };
 /** `apart` names a world that is not ours. */
 type World = {
   sessionId: string;
@@ -48,8 +50,8 @@ const MOST_TRIES = 6;
 const ROOM_FOR_PLEA = 1000;
 /** The policy of separate worlds (see `ApartWorld`). The page's own is not made for code that the page does not know. */
 const APART_POLICY = "script-src 'self'; object-src 'self'";
-/** The policy of our own world: our scripts may open sockets to us, whatever the page itself allows. */
-const LANE_POLICY = 'connect-src *';
+/** The policy of our own world: our scripts may open sockets to us, write markup, and show pictures, whatever the page itself allows. */
+export const OWN_POLICY = 'connect-src *';
 
 export class Frames {
   readonly #connection: Connection;
@@ -64,7 +66,7 @@ export class Frames {
   /** Messages from worlds that we can't assign to a document yet. */
   #unplaced: { sessionId: string; params: Fields }[] = [];
   /** All frames below the main one, including those without a document of their own, and the session of each. */
-  readonly #below = new Map<string, string>();
+  readonly below = new Map<string, string>();
   #early: { message: HostMessage; settle: (isHeard: boolean | Promise<boolean>) => void }[] = [];
 
   /**
@@ -89,8 +91,8 @@ export class Frames {
 
   /** The frame has a new document. The old one is gone, and below a new main document so are all frames. */
   async committed(sessionId: string, frame: Fields, top: boolean, script = ''): Promise<void> {
-    if (top) this.#below.clear();
-    else this.#below.set(frame.id, sessionId);
+    if (top) this.below.clear();
+    else this.below.set(frame.id, sessionId);
     this.#drop((world) => top || world.frameId === frame.id);
     if (top) this.#unplaced = [];
     const record = {
@@ -161,7 +163,7 @@ export class Frames {
         await send('Page.createIsolatedWorld', {
           frameId,
           worldName: HOST_WORLD,
-          contentSecurityPolicy: LANE_POLICY,
+          contentSecurityPolicy: OWN_POLICY,
         });
         const expression = `globalThis.quibWiden || ${script}; quibWiden(${JSON.stringify(address)})`;
         const params = { contextId, expression, awaitPromise: true, returnByValue: true };
@@ -190,21 +192,21 @@ export class Frames {
   }
 
   added(sessionId: string, frameId: string): void {
-    this.#below.set(frameId, sessionId);
+    this.below.set(frameId, sessionId);
   }
 
   dropped(frameId: string): void {
-    this.#below.delete(frameId);
+    this.below.delete(frameId);
   }
 
   has(frameId: string): boolean {
-    return this.#below.has(frameId);
+    return this.below.has(frameId);
   }
 
   /** The session of the process that renders the frame. A frame that sends a request in its first script may be unknown for a moment. */
   async sessionOf(frameId: string): Promise<string | undefined> {
-    for (let tries = 0; tries < MOST_TRIES && !this.#below.has(frameId); tries++) await delay(25);
-    return this.#below.get(frameId);
+    for (let tries = 0; tries < MOST_TRIES && !this.below.has(frameId); tries++) await delay(25);
+    return this.below.get(frameId);
   }
 
   /** The URL changed within the same document. */
@@ -218,14 +220,14 @@ export class Frames {
     return [...this.#ours().map(({ frame }) => frame), ...this.#newest.values()].map(({ url }) => url);
   }
 
-  /** Where our scripts run in the frame. */
-  ourWorldIn(frameId: string): { send: Send; contextId: number } | null {
-    const world = this.#ours().find((one) => one.frameId === frameId);
-    if (!world) return null;
-    return {
-      send: (method, params) => this.#connection.send(method, params, world.sessionId),
-      contextId: world.contextId,
-    };
+  /** Where our scripts run. */
+  places(): Place[] {
+    return this.#ours().map(({ frame, sessionId, contextId }) => ({
+      frame,
+      sessionId,
+      contextId,
+      send: (method, params) => this.#connection.send(method, params, sessionId),
+    }));
   }
 
   urlOf(frameId: string): string {
