@@ -5,8 +5,8 @@ import type { GuestView } from './guest-view.ts';
 import { askToResend } from './page-dialog.ts';
 
 const OFFLINE = -106;
-/** Errors before anything was sent, and the one that says on its own card that a form will be sent again. */
-const SENT_NOTHING = new Set([-102, -104, -105, -106, -107, -109, -111, -118, -120, -130, -137, -400]);
+/** The answer to a form is no longer there. The card says that reloading sends the form again. */
+const FORM_NEEDED = -400;
 
 export type Trouble =
   /**
@@ -72,8 +72,9 @@ export function clearTrouble(tabId: string): void {
 /** Before a page is reloaded: asks the user if that may repeat what a form has done. */
 export async function mayResend({ posted, element }: GuestView, trouble: Trouble | null): Promise<boolean> {
   if (!posted || trouble?.kind === 'unresponsive') return true;
-  if (trouble?.kind !== 'failed') return askToResend(element);
-  return SENT_NOTHING.has(trouble.code) || isCertificateError(trouble.code) || askToResend(element, true);
+  // Even if the server refused the connection: that may have been the engine's second attempt.
+  const isMissing = trouble?.kind === 'failed';
+  return (isMissing && trouble.code === FORM_NEEDED) || askToResend(element, isMissing);
 }
 
 /**
