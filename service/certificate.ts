@@ -13,7 +13,6 @@ import {
 } from 'node:crypto';
 
 export type Identity = { key: string; certificate: string };
-export type Validity = { from?: Date; to?: Date };
 
 export function makeAuthority(name: string): Identity {
   const { privateKey, publicKey } = newKey();
@@ -32,11 +31,7 @@ export function makeAuthority(name: string): Identity {
 }
 
 /** A server certificate for the given names; "*.example.test" covers one level. */
-export function makeCertificate(
-  names: string[],
-  authority: Identity & { name: string },
-  validity: Validity = {},
-): Identity {
+export function makeCertificate(names: string[], authority: Identity & { name: string }): Identity {
   const { privateKey, publicKey } = newKey();
   const signer = createPrivateKey(authority.key);
   return write({
@@ -45,7 +40,6 @@ export function makeCertificate(
     publicKey,
     signer,
     privateKey,
-    validity,
     extensions: [
       extension('55 1d 13', sequence(), true),
       extension('55 1d 0f', bits(0x80, 7), true),
@@ -68,23 +62,22 @@ type Parts = {
   publicKey: KeyObject;
   privateKey: KeyObject;
   signer: KeyObject;
-  validity?: Validity;
   extensions: Buffer[];
 };
 
-const DAY = 24 * 60 * 60 * 1000;
+/** Far apart: the clock may be wrong when a certificate is made, and right afterward. */
+const [VALID_FROM, VALID_TO] = [new Date('2000-01-01'), new Date('2099-12-31')];
 
-function write({ subject, issuer, publicKey, privateKey, signer, validity = {}, extensions }: Parts): Identity {
+function write({ subject, issuer, publicKey, privateKey, signer, extensions }: Parts): Identity {
   const algorithm = sequence(object('2a 86 48 ce 3d 04 03 02')); // ECDSA with SHA-256
   const serial = randomBytes(16);
   serial[0] = (serial[0]! & 0x7f) | 0x40; // positive and full-length
-  const { from = new Date(Date.now() - DAY), to = new Date(Date.now() + 3650 * DAY) } = validity;
   const body = sequence(
     field(0xa0, field(0x02, Buffer.from([2]))), // version 3
     field(0x02, serial),
     algorithm,
     commonName(issuer),
-    sequence(time(from), time(to)),
+    sequence(time(VALID_FROM), time(VALID_TO)),
     commonName(subject),
     publicKey.export({ type: 'spki', format: 'der' }),
     field(0xa3, sequence(...extensions)),
