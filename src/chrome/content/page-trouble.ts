@@ -5,6 +5,8 @@ import type { GuestView } from './guest-view.ts';
 import { askToResend } from './page-dialog.ts';
 
 const OFFLINE = -106;
+/** The server's certificate has expired or is not valid yet, or this computer's clock is wrong. */
+export const DATE_INVALID = -201;
 /** The answer to a form is no longer there. The card says that reloading sends the form again. */
 const FORM_NEEDED = -400;
 
@@ -83,7 +85,7 @@ export async function mayResend({ posted, element }: GuestView, trouble: Trouble
  */
 export function mayWantSignIn(url: string, code: number): boolean {
   const { protocol, host } = URL.parse(url) ?? {};
-  if (protocol !== 'https:' || !host || code === OFFLINE) return false;
+  if (protocol !== 'https:' || !host || code === OFFLINE || code === DATE_INVALID) return false;
   outOfReach.add(host);
   return isCertificateError(code) || outOfReach.size > 1;
 }

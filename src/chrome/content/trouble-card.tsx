@@ -1,10 +1,11 @@
 import { type CSSProperties, useEffect, useRef } from 'react';
 import { openedByKeyboard } from '../ui/overlay/focus.ts';
 import { SiteAddress } from '../ui/site-address.tsx';
-import { isCertificateError, type Trouble } from './page-trouble.ts';
+import { DATE_INVALID, isCertificateError, type Trouble } from './page-trouble.ts';
 
 const NO_PROXY = 'The proxy server can’t be reached. Check the proxy in your network settings.';
 const NO_NAME = 'No server with this name was found. Check the spelling and your internet connection.';
+const TODAY = new Intl.DateTimeFormat('en-US', { dateStyle: 'long' });
 /** Messages for the engine's error codes. An unlisted error is shown by its code. */
 const REASONS: Record<number, string> = {
   [-7]: 'The server took too long to respond.',
@@ -76,7 +77,9 @@ function words(trouble: Trouble): [title: string, detail: string] {
     case 'failed':
       return [
         "This page can't be opened",
-        REASONS[trouble.code] ??
+        (trouble.code === DATE_INVALID
+          ? `The server’s certificate is not valid today, ${TODAY.format()}. If that date is wrong, correct this computer’s clock.`
+          : REASONS[trouble.code]) ??
           (isCertificateError(trouble.code)
             ? 'The server could not prove that it really is this site.'
             : `The connection failed (error ${-trouble.code}).`),
