@@ -330,8 +330,15 @@ export class EngineWindows
     if (opensHidden) await this.#open(window, { ...launch, hidden: bounds }, {});
     else await this.#open(window, { ...launch, from: shell && { page: shell.frame, place: window.bounds } }, bounds);
     if (!(await shown)) throw new PageGone('The window was closed while opening.');
-    const place = below ? await this.#moveOntoScreen(window) : await this.#center(window, options);
-    window.on('resize', () => void this.#moveOntoScreen(window).catch(() => {})); // it grows until its text fits
+    const screen = await screenOf(window);
+    const place = below ? await this.#moveOnto(screen, window) : await this.#center(window, options);
+    // It grows until its text fits.
+    window.on('resize', async () => {
+      // Over a maximized window, it first seems to be as wide as that one, and thus partly on the next display.
+      if (window.bounds.width !== options.width) return;
+      const current = isMostlyOn(screen, window.bounds) ? screen : await screenOf(window).catch(() => null);
+      if (current) await this.#moveOnto(current, window).catch(() => {}); // just closed
+    });
     if (opensHidden) {
       // The engine focuses each window that it shows, and loses keys typed before the window has its document.
       if (interruptsNobody) await this.untilPause();
@@ -418,8 +425,8 @@ export class EngineWindows
   }
 
   /** The window below may be partly off the screen, and a question about it would be, too. */
-  async #moveOntoScreen(window: EngineWindow): Promise<Point | null> {
-    const { x, y } = keepOnScreen(window.bounds, await screenOf(window));
+  async #moveOnto(screen: Rect, window: EngineWindow): Promise<Point | null> {
+    const { x, y } = keepOnScreen(window.bounds, screen);
     if (x === window.bounds.x && y === window.bounds.y) return null;
     await window.frame.run(`moveTo(${x}, ${y})`);
     return { x, y };
@@ -463,6 +470,11 @@ const screenOf = ({ frame }: EngineWindow): Promise<Rect> =>
   frame.run(
     '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })',
   ) as Promise<Rect>;
+
+const isMostlyOn = (screen: Rect, { x, y, width, height }: Rect): boolean => {
+  const [right, down] = [x + width / 2 - screen.x, y + height / 2 - screen.y];
+  return right >= 0 && right < screen.width && down >= 0 && down < screen.height;
+};
 
 /**
  * Resolves when a small window has its content, or to false if it never will. If it comes up empty it is reloaded, and must not be used
