@@ -15,6 +15,8 @@ export const SIGNUP_FIELD = 'passwords:signup-field';
 export type TypedLogin = {
   username: string;
   password: string;
+  /** The password is what someone typed or pasted, not what a script of the page put there. */
+  byHand: boolean;
   title: string;
   /** The previous password, if the form changes one. */
   oldPassword: string;

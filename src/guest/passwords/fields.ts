@@ -149,9 +149,12 @@ const secrets = new WeakSet<HTMLInputElement>();
 /** Whether the field holds a password, even while the site shows it as plain text. */
 export const isSecret = (input: HTMLInputElement): boolean =>
   input.type === 'password' || secrets.has(input) || isFor(input, 'current-password') || isFor(input, 'new-password');
-export function noteTyped(input: HTMLInputElement): void {
+const typed = new WeakMap<HTMLInputElement, string>();
+export function noteTyped(input: HTMLInputElement, byHand = false): void {
   if (input.type === 'password') secrets.add(input);
+  if (byHand) typed.set(input, input.value);
 }
+export const isByHand = (input: HTMLInputElement): boolean => typed.get(input) === input.value;
 
 /** A single-character field is one box of a masked code, not a password. */
 const isPassword = (input: HTMLInputElement): boolean =>

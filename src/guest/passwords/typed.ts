@@ -1,6 +1,16 @@
 /** The login that someone has typed into a form, or into a page without a form. */
 import type { TypedLogin } from '../../shared/page-logins.ts';
-import { fieldName, inputsOf, isFor, isHiddenCode, isMarkedName, isSecret, namesIn, usernameOf } from './fields.ts';
+import {
+  fieldName,
+  inputsOf,
+  isByHand,
+  isFor,
+  isHiddenCode,
+  isMarkedName,
+  isSecret,
+  namesIn,
+  usernameOf,
+} from './fields.ts';
 
 const NAME = /user|login|mail|ident|account|phone/i;
 const LONGEST_TITLE = 200;
@@ -16,7 +26,8 @@ export function typedLogin(scope: ParentNode): Typed | null {
   // The username may be carried over from the previous page, in a read-only field.
   const username = usernameOf(field, (input) => !input.disabled && input.value !== '')?.value ?? '';
   const [password, oldPassword] = [field.value, old?.value ?? ''];
-  return { field, fieldName: fieldName(field), username, password, oldPassword, title: pageTitle() };
+  const byHand = isByHand(field);
+  return { field, fieldName: fieldName(field), username, password, byHand, oldPassword, title: pageTitle() };
 }
 
 /** The username on a page that does not ask for the password yet. */

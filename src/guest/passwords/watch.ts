@@ -31,7 +31,7 @@ export function watchLogins(): void {
     (event) => {
       const field = event.composedPath()[0];
       if (!(field instanceof HTMLInputElement)) return;
-      noteTyped(field);
+      noteTyped(field, event.isTrusted);
       if (isTyped || !(isSecret(field) || isName(field))) return;
       isTyped = true;
       hearRequests();

@@ -86,6 +86,7 @@ test('a new login replaces only the one it belongs to', async () => {
   platform.boxes.length = 0;
   for (const username of ['d', 'e', 'f', 'g', 'h']) await submit({ username });
   expect(platform.boxes).toHaveLength(3);
+  expect(await submit({ username: 'the next pupil', byHand: true })).toBe(true);
 });
 
 test('a missing keyring is reported at the first login, and only once', async () => {

@@ -24,7 +24,7 @@ const TAKEN_MS = 15_000;
 /** How long a user name waits for its password, which comes on the next page at the latest. */
 const NAME_MS = 5 * 60_000;
 
-/** Stop asking about a site after this many refusals, since it could make up one login after another. */
+/** Stop asking about logins that nobody typed after this many refusals, since a site could make up one after another. */
 const MOST_REFUSALS = 3;
 
 /** Called with the origin of each login that a page has accepted. */
@@ -37,7 +37,7 @@ export class Offers {
   readonly #shell: Shell;
   readonly #names = new WeakMap<Contents, { origin: string; name: string; at: number }>();
   readonly #held = new WeakMap<Contents, Held>();
-  /** Hashes of logins that the user declined to save, kept until the program quits, and the number of refusals per site. */
+  /** Hashes of logins that the user declined to save, kept until the program quits, and refusals per site of those nobody typed. */
   readonly #declined = new Set<string>();
   readonly #refusals = new Map<string, number>();
   /** Hashes of logins with an open question. The page stays usable, so the same login may be submitted again. */
@@ -129,6 +129,7 @@ export class Offers {
     return {
       username: text(sent.username).trim() || (isFresh ? before.name.trim() : ''),
       password: text(sent.password),
+      byHand: sent.byHand === true,
       oldPassword: text(sent.oldPassword),
       title: text(sent.title),
       fieldName: text(sent.fieldName),
@@ -139,7 +140,8 @@ export class Offers {
     for (const hear of loginsTaken.known(access.context.identity) ?? []) hear(origin);
     const found = typed.password ? lookUp(access, origin, typed) : null;
     const refusals = this.#refusals.get(origin) ?? 0;
-    if (!found || this.#declined.has(found.mark) || this.#asked.has(found.mark) || refusals >= MOST_REFUSALS) return;
+    if (!found || this.#declined.has(found.mark) || this.#asked.has(found.mark)) return;
+    if (!typed.byHand && refusals >= MOST_REFUSALS) return;
     const { id, username, mark } = found;
     const gone = new AbortController();
     using watched = new DisposableStack();
@@ -160,7 +162,7 @@ export class Offers {
     if (refused) {
       if (limit.aborted) return; // no answer is not a refusal
       this.#declined.add(mark);
-      this.#refusals.set(origin, refusals + 1);
+      if (!typed.byHand) this.#refusals.set(origin, refusals + 1);
       return;
     }
     const { password, title } = typed;
