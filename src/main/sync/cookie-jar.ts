@@ -29,6 +29,11 @@ export type JarState = {
    * here.
    */
   over?: Cookie[];
+  /**
+   * The keys of cookies that the engine lost when it ended. Many sites put a stranger's session in place of the sign-in at once, which must
+   * not replace the service's.
+   */
+  lost?: string[];
 };
 
 /** The state of a device that joins. Its cookies count as synced, so the account's jar replaces them if there is one. */
@@ -45,8 +50,19 @@ export const joinJar = (cookies: Cookie[]): JarState => ({
  * The state after a browser restart, with the current cookies. Differences from before are not the user's doing: session cookies end with
  * the browser, and after a crash or without its keyring, the engine has old cookies or none. So the service's jar wins for these.
  */
-export const restartJar = (state: JarState, cookies: Cookie[]): JarState =>
-  forgive(state, cookies, (before, now) => !sameCookie(before, now));
+export function restartJar(state: JarState, cookies: Cookie[]): JarState {
+  const here = byKey(cookies);
+  const missing = state.seen.map(keyOf).filter((key) => !here.has(key));
+  return {
+    ...forgive(state, cookies, (before, now) => !sameCookie(before, now)),
+    lost: [...new Set([...(state.lost ?? []), ...missing])],
+  };
+}
+
+/** The user has signed in again before the service's jar arrived, so what the engine lost is no longer wanted. */
+export function renewJar({ lost = [], ...state }: JarState): JarState {
+  return { ...state, synced: state.synced.filter((cookie) => !lost.includes(keyOf(cookie))) };
+}
 
 /**
  * Compares the current cookies with the state. "send" means that `state.upload` must be sent once the state is on disk; "fetch", that the
@@ -57,8 +73,10 @@ export function captureJar(
   cookies: Cookie[],
   now = Date.now(),
 ): { state: JarState; next: 'nothing' | 'fetch' | 'send' } {
-  const ranOut = (was?: Cookie, is?: Cookie) => was !== undefined && !is && hasExpired(was, now);
-  const state = { ...forgive(before, cookies, ranOut), seen: cookies };
+  const isNobodys = (was?: Cookie, is?: Cookie) =>
+    (was !== undefined && !is && hasExpired(was, now)) ||
+    (!sameCookie(was, is) && before.lost?.includes(keyOf((was ?? is)!)) === true);
+  const state = { ...forgive(before, cookies, isNobodys), seen: cookies };
   if (state.upload) return { state, next: 'send' };
   if (state.stale) return { state, next: 'fetch' };
   const isNew = state.missing && state.version + state.synced.length + cookies.length > 0;
@@ -87,7 +105,7 @@ export function receiveJar(
   if (state.upload) return { state, set: [], remove: [] };
   // The service has lost the newer jar that this device knows about, so it gets ours.
   if (!jar || jar.version < state.version)
-    return { state: { ...state, stale: false, missing: true }, set: [], remove: [] };
+    return { state: { ...state, stale: false, missing: true, lost: [] }, set: [], remove: [] };
   const theirs = byKey(jar.cookies.filter((cookie) => !hasExpired(cookie, now)));
   const over = jar.cookies.filter((cookie) => hasExpired(cookie, now) && !hasExpired(cookie, now - MOST_WRONG_MS));
   const [synced, mine] = [byKey(state.synced), byKey(cookies)];

@@ -157,6 +157,30 @@ test('cookies lost when the engine exits do not count as a sign-out', async () =
   expect([await lap.visit(), await lap.signedIn()]).toEqual([false, 'one']);
 });
 
+test('the session that a site gives to strangers never replaces a sign-in that the engine lost', async () => {
+  const { device, network } = account();
+  const [desk, lap] = [device(), device()];
+  const url = 'https://www.site.test/';
+  await desk.visit();
+  await desk.signIn('one');
+  for (const isSignedIn of [false, true]) {
+    network(false, desk);
+    await desk.cookies.clear(() => true);
+    desk.sync.restart();
+    for (const value of ['', 'stranger', 'stranger again']) {
+      if (value) await desk.cookies.set({ url, name: 'sid', value });
+      await desk.sync.look(url);
+    }
+    if (isSignedIn) await desk.cookies.set({ url, name: 'sid', value: 'two' });
+    if (isSignedIn) await desk.sync.signedIn(url);
+    network(true, desk);
+    await desk.visit();
+    await lap.visit();
+    const value = isSignedIn ? 'two' : 'one';
+    expect([await desk.signedIn(), await lap.signedIn()]).toEqual([value, value]);
+  }
+});
+
 test("a new device adds its sign-ins where the account has none, and otherwise takes the account's", async () => {
   const { device } = account();
   const [desk, guest] = [device(), device()];

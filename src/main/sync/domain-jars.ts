@@ -17,6 +17,7 @@ import {
   keyOf,
   overruleJar,
   receiveJar,
+  renewJar,
   restartJar,
   sameCookies,
   withoutRefused,
@@ -115,6 +116,9 @@ export class DomainJars {
 
   /** Includes the domain in sync again after `forget`. The cookies that are here now win on all devices. */
   async rejoin(address: string): Promise<void> {
+    await this.#here.add(async () => {
+      for (const [site, state] of this.#jars ?? []) this.#jars!.set(site, renewJar(state));
+    });
     await this.note(address);
     await this.#online.add(async () => {
       if (!this.#isApart || !this.#account.storage()) return;
@@ -138,12 +142,15 @@ export class DomainJars {
     // When cookies were added or removed, others on other paths often were too. So the whole domain is read.
     if (!addresses || (!this.#jars && !saved) || here.length !== keys.size || here.some((one) => !keys.has(keyOf(one))))
       here = this.#own(all ?? (await cookies.get({ domain: this.#domain })));
-    if (!this.#jars) this.#begin(saved, saved ? withEarly(here, await this.#options.early?.(this.#domain)) : here);
+    if (!this.#jars) {
+      const early = saved && (await this.#options.early?.(this.#domain));
+      this.#begin(saved, withEarly(here, early), early?.isSignedIn);
+    }
     return here;
   }
 
   /** The first check of this run. Differences from the last run are not the user's doing. */
-  #begin(saved: SavedJars | null, here: Cookie[]): void {
+  #begin(saved: SavedJars | null, here: Cookie[], isSignedIn = false): void {
     const jars = new Map(saved?.jars);
     const bySite = this.#bySite(here);
     this.#isApart = saved?.isApart ?? false;
@@ -151,7 +158,8 @@ export class DomainJars {
     if (!this.#isApart)
       for (const site of new Set([...jars.keys(), ...bySite.keys()])) {
         const [state, mine] = [jars.get(site), bySite.get(site) ?? []];
-        jars.set(site, state ? restartJar(state, mine) : joinJar(mine));
+        const next = state ? restartJar(state, mine) : joinJar(mine);
+        jars.set(site, isSignedIn ? renewJar(next) : next);
       }
     this.#jars = jars;
   }

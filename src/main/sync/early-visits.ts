@@ -8,12 +8,14 @@ import { domainOf } from './cookie-sync.ts';
 /** How long the records are kept. A device without a key by then gets one from another device, and starts fresh. */
 const EARLY_MS = 60_000;
 
-export type EarlyCookies = { address: string; had: Cookie[] };
+/** `isSignedIn`: the user has signed in to the domain since. */
+export type EarlyCookies = { address: string; had: Cookie[]; isSignedIn?: boolean };
 export type EarlyVisit = { url: string; sendsForm: boolean };
 
 export class EarlyVisits implements Disposable {
   readonly #cookies = new Map<string, Promise<EarlyCookies | null>>();
   readonly #visits = new Map<Contents, EarlyVisit>();
+  readonly #signedIn = new Set<string | null>();
   readonly #ends = new DisposableStack();
 
   constructor(session: Session, contents: Platform['contents']) {
@@ -28,7 +30,12 @@ export class EarlyVisits implements Disposable {
 
   /** The cookies that a domain had when its first address was requested. */
   async cookiesOf(domain: string): Promise<EarlyCookies | null> {
-    return (await this.#cookies.get(domain)) ?? null;
+    const early = await this.#cookies.get(domain);
+    return early ? { ...early, isSignedIn: this.#signedIn.has(domain) } : null;
+  }
+
+  signedIn(address: string): void {
+    this.#signedIn.add(domainOf(URL.parse(address)?.hostname ?? ''));
   }
 
   /** The last visit of a page that existed before sync started. */

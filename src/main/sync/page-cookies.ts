@@ -28,9 +28,12 @@ const AGAIN_MS = 30_000;
 const EVERYWHERE_MS = 10_000;
 
 /** Records early visits from the moment an account opens, which is before its first page. */
-export const earlyVisits = perIdentity(({ session, ends }, { platform }) =>
-  ends.use(new EarlyVisits(session, platform.contents)),
-);
+export const earlyVisits = perIdentity((identity, shell) => {
+  const { session, ends } = identity;
+  const early = ends.use(new EarlyVisits(session, shell.platform.contents));
+  loginsTaken.of(shell, identity).add((origin) => early.signedIn(origin));
+  return early;
+});
 
 export const cookies: KeyedService = (held) => {
   const { shell, identity, engine, msk, keyId, ends } = held;
