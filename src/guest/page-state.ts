@@ -57,6 +57,10 @@ export function reportPageState(service: string): void {
     'fullscreenchange',
     ({ isTrusted }) => isTrusted && report('quib:fullscreen', document.fullscreenElement !== null),
   );
+}
+
+/** A page also waits for the print dialog of a frame, as when it prints from an editor. */
+export function reportPrinting(): void {
   addEventListener('beforeprint', ({ isTrusted }) => isTrusted && report('quib:printing', true));
   addEventListener('afterprint', ({ isTrusted }) => isTrusted && report('quib:printing', false));
 }

@@ -15,7 +15,7 @@ import { forEachDocument, installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
 import { guardWork, tellEndOnce } from '../leave.ts';
 import { keepOutside } from '../outside.ts';
-import { reportPageState, reportRefusal } from '../page-state.ts';
+import { reportPageState, reportPrinting, reportRefusal } from '../page-state.ts';
 import { watchLogins } from '../passwords/watch.ts';
 import { obeyInFrame, tellFilmsPointedAt, watchPlayers } from '../players.ts';
 import { printWithoutStrangers } from '../printing.ts';
@@ -46,6 +46,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   tellWriting();
   tellFilmsPointedAt();
   printWithoutStrangers();
+  reportPrinting();
   watchPlayers((plays) => report('quib:playing', plays), followChosenSpeaker());
   if (window.top !== window) {
     noteWriting(); // many editors are a document of their own, which the page's main document watches only from the first letter on

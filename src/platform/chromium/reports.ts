@@ -68,7 +68,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     page.told('fullscreen', on);
     if (on) page.onceLeft(() => page.told('fullscreen', false)); // an unloaded document reports nothing more
   });
-  hear('quib:printing', (page, frame, on) => frame.top && page.told('printing', on));
+  hear('quib:printing', (page, _frame, on) => page.told('printing', on));
   hear('quib:expects-sent', (page) => {
     page.element?.tell('watch-sent', true);
     page.onceLeft(() => page.element?.tell('watch-sent', false));
