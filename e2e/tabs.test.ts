@@ -398,7 +398,11 @@ test('fullscreen ends when the page navigates or crashes, or when its tab is clo
   await fill();
   await frame.press('Control+w');
   await isBack();
-  await frame.click('text=Two');
+
+  await frame.press('Control+Shift+T');
+  await fill();
+  await app.stop();
+  expect(JSON.parse(app.read('chrome-window-state.json')!).windows[0].view.fullscreen).toBe(false);
 });
 
 test('closed tabs are stored without passwords or tokens', async () => {

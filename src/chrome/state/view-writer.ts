@@ -25,6 +25,7 @@ export function keepViewWritten(store: ChromeStore, write: (view: View) => unkno
       seen.config !== before.config ||
       seen.split !== before.split ||
       seen.ui.fullscreen !== before.ui.fullscreen ||
+      seen.fullscreenTabId !== before.fullscreenTabId ||
       seen.ui.panel !== before.ui.panel
     ) {
       clearTimeout(timer);
@@ -38,7 +39,7 @@ export function keepViewWritten(store: ChromeStore, write: (view: View) => unkno
   };
 }
 
-function viewOf({ activeTabId, split, config, ui }: ChromeState): View {
+function viewOf({ activeTabId, split, config, ui, fullscreenTabId }: ChromeState): View {
   const { side, mode, autohide, width } = config;
   const visible = split ? [split.left, split.right] : [activeTabId];
   return {
@@ -46,7 +47,8 @@ function viewOf({ activeTabId, split, config, ui }: ChromeState): View {
     visibleTabIds: visible.filter((id) => id !== null),
     split,
     sidebar: { side, mode, autohide, width },
-    fullscreen: ui.fullscreen,
+    // Not for a film: the window would come back without its buttons, and without the film filling it.
+    fullscreen: ui.fullscreen && fullscreenTabId === null,
     panel: ui.panel?.isBrief ? null : ui.panel,
   };
 }

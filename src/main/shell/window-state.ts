@@ -195,7 +195,7 @@ export function captureWinState(
     const { id, workArea, scaleFactor } = targetDisplay(state, displays);
     state.display = { id, workArea, scaleFactor };
   }
-  return { ...state, view: { ...sanitizeWindowViewState(view), fullscreen } };
+  return { ...state, view: { ...sanitizeWindowViewState(view), fullscreen: fullscreen && view?.fullscreen !== false } };
 }
 
 /** Moves a window that is entirely off-screen to the middle of a display. */
