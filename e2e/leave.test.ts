@@ -389,6 +389,29 @@ test('a page that has just loaded receives pending keys before it is asked to cl
   }
 });
 
+test('text in the cells of a spreadsheet is not lost without a question, unless the page has saved it', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await page.run(`document.body.innerHTML = '<p>Ada</p>'; document.querySelector('p').onclick = ({ target }) => {
+    const field = document.createElement('input');
+    field.onchange = () => field.replaceWith(field.value);
+    target.after(field);
+    field.focus();
+  }; 0`);
+  await page.click('p');
+  await page.type('Good at fractions');
+  await page.until("document.querySelector('input').value.endsWith('fractions')");
+  await page.press('Enter');
+  await page.press('F5');
+  await asksToLeave(frame, 'Reload');
+  await frame.press('Enter');
+  await frame.until("!document.querySelector('.page-dialog')");
+  await page.run("fetch('/page', { method: 'POST', body: 'all' }).then(({ status }) => status)");
+  await page.press('F5');
+  await page.until("!document.querySelector('p')?.onclick");
+});
+
 test('a beforeunload handler in an iframe works as well', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

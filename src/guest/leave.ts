@@ -3,6 +3,7 @@
  * this script does: they get the same event, and their answer counts.
  */
 import { LEAVE_QUESTION, RELOAD_QUESTION } from '../shared/guest-reports.ts';
+import { lettersInCells, noteCells } from './writing/cells.ts';
 import { noteWriting, type Place, textOf, written } from './writing/written.ts';
 
 /** The destination: steps through the history, or an address. Null if the page is closed or reloaded. */
@@ -34,6 +35,7 @@ export function guardWork(): void {
   globalThis.quibHoldsWork = () => wantsToStay() || hasFilledField();
   globalThis.quibWouldMiss = (way) => !staysHere(way) && (wantsToStay() || hasFilledForm());
   noteWriting();
+  noteCells(PASSING_FIELDS);
   // The frame asks before it navigates the page. This covers the page's own links, forms, and scripts.
   navigation.addEventListener('navigate', (event) => {
     const { cancelable, defaultPrevented, destination, downloadRequest, navigationType } = event;
@@ -81,6 +83,7 @@ type Field = HTMLInputElement | HTMLTextAreaElement;
 /** Checked before the browser discards a page on its own: most pages do not object, even if the user has typed something. */
 const hasFilledField = (): boolean =>
   texts().length > 0 ||
+  hasUnsentCells() ||
   [...document.querySelectorAll<Field>('input, textarea')].some(
     (field) => field.value !== field.defaultValue && field.checkVisibility(),
   );
@@ -90,8 +93,14 @@ function hasFilledForm(): boolean {
   const missed = texts().filter(
     (place) => !place.matches(PASSING_FIELDS) && !place.closest('form')?.querySelector('[type=password]'),
   );
-  return missed.length >= FORM_FIELDS || missed.map((place) => textOf(place).trim()).join('').length >= FORM_TEXT;
+  return (
+    hasUnsentCells() ||
+    missed.length >= FORM_FIELDS ||
+    missed.map((place) => textOf(place).trim()).join('').length >= FORM_TEXT
+  );
 }
+const hasUnsentCells = (): boolean => globalThis.quibSavedWriting?.() !== true && lettersInCells() >= FORM_TEXT;
+
 const PASSING_FIELDS =
   '[type=password], [type=search], [role=searchbox], [role=combobox], [name=q], [role=search] *, search *';
 const FORM_FIELDS = 3;

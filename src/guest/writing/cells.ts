@@ -1,0 +1,48 @@
+/**
+ * Letters typed into fields that the page has taken away since, as spreadsheets do with the field of each cell: the text is now elsewhere on
+ * the page, where we can't tell it from the page's own.
+ */
+import { isHiddenEar } from './places.ts';
+import { type Place, placeOf } from './written.ts';
+
+const letters = new Map<Place, number>();
+/** Fields that were in sight during typing. Others always are hidden, as in terminals. */
+const seen = new WeakSet<Place>();
+let gone = 0;
+let path = '';
+
+/** `passes`: selects fields that nobody misses. */
+export function noteCells(passes: string): void {
+  const hear = (event: Event) => {
+    const place = event.isTrusted && event.target instanceof Element && placeOf(event.composedPath()[0]);
+    if (!place) return;
+    if (location.pathname !== path) forget(); // the page shows something else, such as what was searched for
+    if (!letters.has(place)) {
+      if (place.matches(passes)) return;
+      for (const [old, count] of letters) {
+        if (old.isConnected) continue;
+        if (seen.has(old)) gone += count;
+        letters.delete(old);
+      }
+      setTimeout(() => isInSight(place) && seen.add(place)); // not while the key is being handled
+    }
+    letters.set(place, (letters.get(place) ?? 0) + 1);
+  };
+  addEventListener('input', hear, { capture: true, passive: true });
+}
+
+export function lettersInCells(): number {
+  if (location.pathname !== path) forget();
+  return [...letters].reduce((sum, [place, count]) => sum + (seen.has(place) && !isInSight(place) ? count : 0), gone);
+}
+
+const isInSight = (place: Place): boolean =>
+  place.isConnected &&
+  place.checkVisibility({ opacityProperty: true, visibilityProperty: true }) &&
+  !isHiddenEar(place);
+
+function forget(): void {
+  letters.clear();
+  gone = 0;
+  path = location.pathname;
+}
