@@ -408,6 +408,8 @@ test('text in the cells of a spreadsheet is not lost without a question, unless 
   await frame.press('Enter');
   await frame.until("!document.querySelector('.page-dialog')");
   await page.run("fetch('/page', { method: 'POST', body: 'all' }).then(({ status }) => status)");
+  await page.click('p');
+  await page.type('New\n');
   await page.press('F5');
   await page.until("!document.querySelector('p')?.onclick");
 });

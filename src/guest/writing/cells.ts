@@ -28,6 +28,9 @@ export function noteCells(passes: string): void {
     }
     letters.set(place, (letters.get(place) ?? 0) + 1);
   };
+  // By the time of the input, the page has something new to save.
+  const begin = () => globalThis.quibSavedWriting?.() && forget();
+  addEventListener('beforeinput', begin, { capture: true, passive: true });
   addEventListener('input', hear, { capture: true, passive: true });
 }
 
