@@ -128,3 +128,17 @@ test('a tab dragged into a group lands where the list showed it, even if dragged
   await until(async () => (await group(frame, 'Favorites')).join() === 'Two', 'the tab in Favorites');
   expect(await frame.run("document.querySelectorAll('.lifted, .drag-sheet').length")).toBe(0);
 });
+
+test('a double-click opens a menu and leaves it open, and the next click closes it', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  for (const [button, opened] of [
+    ['.brand', '.menu'],
+    ['[aria-label="Add to a tab group"]', '.popover'],
+  ] as const) {
+    await frame.click(button, { count: 2 });
+    await frame.until(`document.querySelector('${opened}')?.checkVisibility()`);
+    await frame.click(button);
+    await frame.until(`!document.querySelector('${opened}')?.checkVisibility()`);
+  }
+});

@@ -101,9 +101,16 @@ export function useHoldKeyboard(open: boolean, popup: RefObject<HTMLElement | nu
 
 let keyboard = false;
 let watching = false;
+let lastPress = { x: 0, y: 0, upAt: Number.NEGATIVE_INFINITY, isSecond: false };
+const DOUBLE_CLICK_MS = 500;
+/** How far a hand may drift between the two presses. */
+const DRIFT = 12;
 
 /** Whether the user's last action was a key press: a menu that opens then highlights its first row. */
 export const openedByKeyboard = () => keyboard;
+
+/** Whether this is the second press of a double-click. Many people double-click everything, and would close what their first press opened. */
+export const isSecondPress = () => lastPress.isSecond;
 
 export function watchModality(): void {
   if (watching) return;
@@ -119,9 +126,19 @@ export function watchModality(): void {
   );
   addEventListener(
     'pointerdown',
-    () => {
+    ({ clientX: x, clientY: y, timeStamp }) => {
       keyboard = false;
       document.documentElement.dataset.mouse = '';
+      const isNear = Math.hypot(x - lastPress.x, y - lastPress.y) <= DRIFT;
+      const isSecond = isNear && timeStamp - lastPress.upAt < DOUBLE_CLICK_MS && !lastPress.isSecond;
+      lastPress = { x, y, upAt: Number.NEGATIVE_INFINITY, isSecond };
+    },
+    true,
+  );
+  addEventListener(
+    'pointerup',
+    ({ timeStamp }) => {
+      lastPress.upAt = timeStamp;
     },
     true,
   );

@@ -6,7 +6,7 @@ import { sharedTime } from '../../../shared/press-time.ts';
 import { isHeading, isSeparator, type MenuItem, type MenuRow, sameItem } from '../../state/menu-items.ts';
 import { navRef } from '../../state/refs.ts';
 import { type Align, type Anchor, type Side, useAnchor } from './anchor.ts';
-import { openedByKeyboard, useFocusReturn, useHoldKeyboard, watchModality } from './focus.ts';
+import { isSecondPress, openedByKeyboard, useFocusReturn, useHoldKeyboard, watchModality } from './focus.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
@@ -93,6 +93,7 @@ export function Menu(props: MenuProps) {
       onOpenChange={(next, details) => {
         if (next || !armed.current) return;
         const reason = reasonOf(details.reason);
+        if (reason === 'outside' && isSecondPress()) return;
         if (reason === 'escape') passOn.begin();
         onDismiss(reason);
       }}

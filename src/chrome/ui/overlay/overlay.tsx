@@ -1,7 +1,7 @@
 import { Popover } from '@base-ui/react/popover';
 import { type CSSProperties, type ReactNode, useRef } from 'react';
 import { type Align, type Anchor, type Side, useAnchor } from './anchor.ts';
-import { firstFocus, keepTabInside, useFocusReturn } from './focus.ts';
+import { firstFocus, isSecondPress, keepTabInside, useFocusReturn } from './focus.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
@@ -41,8 +41,8 @@ export function Overlay({
   return (
     <Popover.Root
       open={open}
-      onOpenChange={(next) => {
-        if (!next) onDismiss();
+      onOpenChange={(next, { reason }) => {
+        if (!next && !(reason === 'outside-press' && isSecondPress())) onDismiss();
       }}
     >
       <Popover.Portal>
