@@ -60,6 +60,15 @@ const ENDS: [string, (app: App, frame: Page, page: Page) => Promise<unknown>][] 
     },
   ],
   ['the engine crashes', (app) => app.killEngine()],
+  [
+    'its tab is closed and reopened later',
+    async (_app, frame) => {
+      await frame.press('Control+w');
+      await frame.click('.toast [aria-label="Dismiss"]');
+      await frame.until("!document.querySelector('.toast')");
+      await frame.press('Control+Shift+T');
+    },
+  ],
 ];
 
 test.each(ENDS)(
@@ -229,7 +238,16 @@ test.skipIf(noKeyring)(
     await app.stop();
     expect(app.read('letters.json')).not.toContain('Lamps');
     await app.start();
-    await expect.poll(async () => (await app.tab('/letter')).run(read), { timeout: 60_000 }).toEqual(WRITTEN);
+    const isBack = () =>
+      expect.poll(async () => (await app.tab('/letter')).run(read), { timeout: 60_000 }).toEqual(WRITTEN);
+    await isBack();
+    const closing = await app.window();
+    await closing.press('Control+w');
+    await closing.until("document.querySelector('.toast')");
+    await app.stop();
+    await app.start();
+    await (await app.window()).press('Control+Shift+T');
+    await isBack();
   },
   180_000,
 );

@@ -62,6 +62,7 @@ async function reopenClosedTab({ getState, dispatch }: CommandContext, id?: stri
   const next = saved ? selectTab(dockOf(state), tabId) : addTab(dockOf(state), entry.url, { group });
   const tab = saved ?? next.tabs.at(-1)!;
   browsingHistory().restoreTabNavigation(tab.id, entry.navigation);
+  void host.desktop?.tell('tab-reopening', { tabId: tab.id, closed: entry.id }); // before its page, which then gets its text back
   const way = entry.navigation && storedStacks(nearPast(entry.navigation));
   const page = { url: entry.url, cachedUrl: undefined, title: entry.title, favicon: entry.favicon, ...way };
   const reopened = { ...tab, ...page, hibernated: false };

@@ -22,7 +22,10 @@ const ownPast: PastPages = {
   closed: () => browsingHistory().read().recentlyClosed,
   search: (query, limit) => browsingHistory().search(query, limit),
   forget: (id) => browsingHistory().remove(id),
-  forgetClosed: () => browsingHistory().clearRecentlyClosed(),
+  forgetClosed() {
+    browsingHistory().clearRecentlyClosed();
+    void host.desktop?.tell('forget-closed-tabs');
+  },
 };
 
 const toldPast = ({ history, recentlyClosed }: NonNullable<typeof host.phone>): PastPages => ({

@@ -1,4 +1,5 @@
 /** Offers to undo closing a tab, for as long as a card is shown. Until then, the closed pages stay alive as the user left them. */
+import { host } from '#host';
 import type { Toast } from '../../shared/records.ts';
 import { prettyUrl } from '../../shared/web-address.ts';
 import { appHomeUrl, hibernateTabs } from './app-model.ts';
@@ -48,6 +49,8 @@ export function offeringUndo(store: ChromeStore): Dispatch {
     if (closed) navRef.current?.keepClosed(idsOf(closed));
     store.dispatch(action);
     if (!closed) return;
+    for (const [tabId, entry] of remembered)
+      if (entry) void host.desktop?.tell('tab-closing', { tabId, closed: entry.id });
     const only = closed.tabs.length === 1 ? shownPage(closed.tabs[0]!.value) : null;
     const name = only && (only.title || prettyUrl(only.url));
     offer(store, closed, remembered, {

@@ -65,8 +65,23 @@ export const writing: Capability = {
       if (page.url) void arrived(context, page, page.url);
       return null;
     },
+    'tab-closing': (context, { tabId, closed }) => {
+      lastOf(context).closing(String(tabId), String(closed));
+      return null;
+    },
     'tab-closed': (context, { tabId }) => {
-      forget(context, String(tabId));
+      const id = String(tabId);
+      if (letters.of(context).get(id)?.isSent) forget(context, id);
+      letters.of(context).delete(id);
+      lastOf(context).leave(id);
+      return null;
+    },
+    'tab-reopening': (context, { tabId, closed }) => {
+      lastOf(context).reopen(String(tabId), String(closed));
+      return null;
+    },
+    'forget-closed-tabs': (context) => {
+      lastOf(context).forgetClosed();
       return null;
     },
   },

@@ -10,6 +10,7 @@ import { createFileWriter, type FileWriter, readJson } from '../base/files.ts';
 export type Words = { url: string; fields: WrittenField[] };
 
 const DELAY_MS = 2000;
+const MOST_CLOSED = 50;
 
 export class LastLetters {
   readonly #file: string | null;
@@ -18,8 +19,10 @@ export class LastLetters {
   readonly #isTab: (tabId: string) => boolean;
   /** By tab. */
   readonly #letters = new Map<string, Words>();
-  /** Open tabs whose page is gone. */
+  /** Tabs whose page is gone. */
   readonly #left = new Set<string>();
+  /** The entries from which closed tabs can be reopened, by tab, oldest first. */
+  readonly #closed = new Map<string, string>();
   readonly #writer: FileWriter | null;
   #isRead = false;
 
@@ -28,7 +31,10 @@ export class LastLetters {
     this.#secrets = secrets;
     this.#isTab = isTab;
     const sealed = () => {
-      const letters = Array.from(this.#letters, ([tabId, { url, fields }]) => [tabId, { url, fields }]);
+      const letters = Array.from(this.#letters, ([tabId, { url, fields }]) => [
+        tabId,
+        { url, fields, closed: this.#closed.get(tabId) },
+      ]);
       return { sealed: Buffer.from(secrets.encrypt(JSON.stringify(letters))).toString('base64') };
     };
     this.#writer = file ? createFileWriter(file, sealed, { delayMs: DELAY_MS, secret: true }) : null;
@@ -43,7 +49,7 @@ export class LastLetters {
 
   /** The page is gone, but not because its text was discarded. */
   leave(tabId: string): void {
-    this.#left.add(tabId);
+    if (this.#letters.has(tabId)) this.#left.add(tabId);
     this.#save();
   }
 
@@ -51,6 +57,33 @@ export class LastLetters {
   take(tabId: string): Words | undefined {
     this.#read();
     return this.#left.delete(tabId) ? this.#letters.get(tabId) : undefined;
+  }
+
+  /** The tab closes, but the user can reopen it. */
+  closing(tabId: string, entry: string): void {
+    this.#read();
+    this.#closed.delete(tabId);
+    this.#closed.set(tabId, entry);
+    if (this.#closed.size > MOST_CLOSED) this.#closed.delete(this.#closed.keys().next().value!);
+  }
+
+  /** The tab comes back under another ID. */
+  reopen(tabId: string, entry: string): void {
+    this.#read();
+    const before = this.#closed.entries().find(([, closed]) => closed === entry)?.[0];
+    const words = before !== undefined && this.#letters.get(before);
+    if (!words) return;
+    this.#forget(before);
+    this.#closed.delete(before);
+    this.#closed.set(tabId, entry); // the list of tabs may learn of it only later
+    this.#letters.set(tabId, words);
+    this.leave(tabId);
+  }
+
+  forgetClosed(): void {
+    this.#read();
+    this.#closed.clear();
+    this.#save();
   }
 
   delete(tabId: string): void {
@@ -68,7 +101,7 @@ export class LastLetters {
   }
 
   #save(): void {
-    for (const tabId of this.#left) if (!this.#isTab(tabId)) this.#forget(tabId);
+    for (const tabId of this.#left) if (!this.#isTab(tabId) && !this.#closed.has(tabId)) this.#forget(tabId);
     if (this.#secrets.available) this.#writer?.schedule();
   }
 
@@ -78,10 +111,14 @@ export class LastLetters {
     this.#isRead = true;
     const letters = readJson(this.#file, (content) => {
       const { sealed } = content as { sealed: string };
-      return JSON.parse(this.#secrets.decrypt(Buffer.from(sealed, 'base64'))) as [string, Words][];
+      return JSON.parse(this.#secrets.decrypt(Buffer.from(sealed, 'base64'))) as [
+        string,
+        Words & { closed?: string },
+      ][];
     });
-    for (const [tabId, words] of letters ?? []) {
+    for (const [tabId, { closed, ...words }] of letters ?? []) {
       if (this.#letters.has(tabId)) continue;
+      if (closed) this.#closed.set(tabId, closed);
       this.#letters.set(tabId, words);
       this.#left.add(tabId);
     }
