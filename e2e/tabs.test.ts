@@ -398,6 +398,7 @@ test('fullscreen ends when the page navigates or crashes, or when its tab is clo
   await fill();
   await frame.press('Control+w');
   await isBack();
+  await frame.until("document.querySelector('.toast') && !document.fullscreenElement"); // its page is still there, out of sight
 
   await frame.press('Control+Shift+T');
   await fill();

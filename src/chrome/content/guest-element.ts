@@ -234,7 +234,7 @@ class ControlledGuest implements GuestView {
     if (event === 'focus') this.usedAt = performance.now();
     if (event === 'pressed') letFieldGo();
     if (isNewDocument) this.#wantsEscape = false;
-    if (event === 'fullscreen' && this.#wantsEscape) keepEscape(payload === true);
+    if (event === 'fullscreen') keepEscape(payload === true && this.#wantsEscape);
     // Chromium 156 leaves this document in full screen when Escape ends a page's full screen and the window's size stays the same.
     if (event === 'fullscreen' && !payload && document.fullscreenElement === this.element)
       void document.exitFullscreen().catch(() => {}); // already leaving full screen
@@ -356,6 +356,7 @@ class ControlledGuest implements GuestView {
   dispose(): void {
     if (!guests.has(this.token)) return;
     this.element.dispatchEvent(new Event('guest-closed')); // closes the popups that the page opened
+    if (document.fullscreenElement === this.element) keepEscape(false);
     this.#ask(['closed', this.token]);
     guests.delete(this.token);
     this.#size.disconnect();

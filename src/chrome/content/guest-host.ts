@@ -263,7 +263,8 @@ export class GuestHost {
   #close(tabId: string): void {
     const held = this.#held.get(tabId)!;
     this.#held.delete(tabId);
-    const { activeTabId, split } = this.#options.store.getState();
+    const { activeTabId, split, fullscreenTabId } = this.#options.store.getState();
+    if (tabId === fullscreenTabId) held.page.view.leaveFullscreen();
     held.page.place(paneRect({ activeTabId, split }, tabId), false);
     if (this.#closed.add(tabId, held)) return;
     // What is typed next is meant for the next tab, but this page may still receive some of it.
