@@ -196,11 +196,12 @@ function lookUp(
     return null; // the panel shows the problem; don't repeat it at every login
   }
   const own = all.filter((login) => login.origin === origin);
-  const named = own.find((login) => login.username === username);
+  // Without a name, it may be for anyone: a teacher sets one pupil's password after another.
+  const named = username ? own.find((login) => login.username === username) : undefined;
   // A new password often comes with no user name or a different one, so the old password identifies the saved login that changes.
   const changed = oldPassword ? [named, ...own].find((login) => login?.password === oldPassword) : undefined;
   const same = own.find((login) => login.password === password && (!username || !login.username)); // or generated before the name was typed
-  const known = changed ?? (username ? (named ?? same) : (same ?? named));
+  const known = changed ?? named ?? same;
   const name = changed?.username || username || (known?.username ?? '');
   const isKnown = known?.password === password && known.username === name;
   const id = known?.id;
