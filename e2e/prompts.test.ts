@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { installed } from '../src/platform/desktop/testing/private-bus.ts';
-import { startApp } from './harness/app.ts';
+import { CALM, startApp } from './harness/app.ts';
 import { startDesktop } from './harness/notifications.ts';
 import { openTab, until } from './harness/page.ts';
 import { answer } from './harness/prompts.ts';
@@ -134,6 +134,12 @@ test('a certificate warning for a background tab waits until the tab is shown', 
   await frame.run('new Promise((resolve) => setTimeout(resolve, 2000))');
   expect(await frame.text()).not.toContain('This connection is not private');
   await frame.click('.tab:not(.active)');
+  await frame.until("document.body.innerText.includes('This connection is not private')");
+  await frame.run(CALM);
+  await frame.press('Control+l'); // the user would rather go elsewhere
+  await frame.until("document.activeElement.matches('.cmdk input') && !document.querySelector('.dialog')");
+  await frame.press('Escape');
+  await frame.click('.trouble button');
   await frame.until("document.body.innerText.includes('This connection is not private')");
   await answer(frame, 'Continue');
   await (await app.tab('Behind')).until("document.title === 'Behind'");
