@@ -146,11 +146,21 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
 
   const host = new EngineHost(ahead);
   host.on('attached', (connection, params) => {
-    const { type, url, openerId } = params.targetInfo;
+    const { type, url, openerId, targetId } = params.targetInfo;
     if (type === 'other' && url === '') return void guests.arrived(connection, params);
     if (isStray(type, url) && !pages.all().some((page) => page.takeTools(url))) {
       const opener = pages.byTarget(openerId);
-      return turnBack(connection, params, opener, (address) => windows.strayed(address, opener));
+      const isFromTools = !windows.focused();
+      return turnBack(connection, params, opener, (address) => {
+        const window = windows.strayed(address, opener);
+        if (!isFromTools) return;
+        // The desktop returns the keyboard to the developer tools, but what is typed after their Ctrl+T is for the new tab.
+        const stop = host.on('detached', (closed) => {
+          if (closed !== targetId) return;
+          stop();
+          window?.focus();
+        });
+      });
     }
     void connection.send('Runtime.runIfWaitingForDebugger', {}, params.sessionId);
   });

@@ -277,11 +277,12 @@ export class EngineWindows
     this.emit('opened', window);
   }
 
-  /** The engine was about to open an address outside our windows. */
-  strayed(url: string, opener: Page | null): void {
+  /** The engine was about to open an address outside our windows. Returns the window that opens it instead. */
+  strayed(url: string, opener: Page | null): Window | undefined {
     const window = this.#shellInFront(opener?.window);
     if (url === NEW_TAB) window?.emit('app-command', 'new-tab', window.contents);
     else window?.emit('open-url', url);
+    return window;
   }
 
   /** A page gained or lost the focus. One loses it before the next gains it, so a window's blur is delayed. */
