@@ -1,5 +1,5 @@
 /** Asks the user whether a web app may use this machine, in a window that no page can draw, script or cover. */
-import type { OpenOwnWindow } from '../../platform/index.ts';
+import type { OpenOwnWindow, Window } from '../../platform/index.ts';
 import { grantsFromDelta } from '../../shared/grants.ts';
 import { DANGER_CONFIRM_WORD } from '../../shared/permission-manifest.ts';
 import type { PermissionPrompt } from '../../windows/permission-prompt/contract.ts';
@@ -16,11 +16,13 @@ const ROW = 52;
 export async function askForGrant(
   openWindow: OpenOwnWindow,
   { origin, decision: { delta, requiresElevatedConfirm }, gone }: PromptRequest,
+  parent: Window | null, // without one, a click in the app's window would hide the question
 ): Promise<boolean> {
   const grants = grantsFromDelta(delta);
   const guess = AROUND + grants.length * ROW + (requiresElevatedConfirm ? TO_TYPE : 0);
   const window = await openWindow<PermissionPrompt>('permission-prompt', {
     title: 'Permission request',
+    parent,
     manner: 'beside',
     width: WIDTH,
     height: Math.min(HIGHEST, guess),

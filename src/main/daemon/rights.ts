@@ -39,7 +39,7 @@ export const rights = perShell((shell) => {
     baseDir,
     bundledBinaries: HOST_GRANTABLE_BINARIES,
     trustedOrigins: settings.fullGrantOrigins,
-    prompt: (request) => askForGrant(platform.openWindow, request),
+    prompt: (request) => askForGrant(platform.openWindow, request, platform.windows.focused()),
     ensureBinary: (_origin, names) => void fetchTools(shell, names),
     ensureGithubAuth: async () => (await codeHostAccount.of(shell).ensureToken()) !== null,
     audit: audit.log,
