@@ -80,6 +80,7 @@ export const isNearHost = (hostname: string): boolean => NEAR.some((near) => nea
 export function typedAddress(typed: string): string | null {
   const text = typed.trim().replace(/^::1(?=$|[/?#])/, '[::1]');
   if (/^[a-z]+:\/\//i.test(text)) return text;
+  if (/^\/[^/]+\//.test(text)) return `file://${text.replace(/[%?#]/g, encodeURIComponent)}`; // no search engine needs to know it
   if (/\s/.test(text)) return null;
   const host = text.replace(/[/?#].*/, '').toLowerCase();
   const name = host.replace(PORT, '');
