@@ -37,6 +37,17 @@ test('a hung page shows a notice and is reported to its own site, and a hung win
   await expect.poll(triggers, SOON).toContain('app-quit');
 }, 150_000);
 
+test('after a click in a hung page, shortcuts still work, and F5 reloads it', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Endless'] });
+  const frame = await app.window();
+  const page = await app.tab('Endless');
+  await page.run(`globalThis.isOld = true; ${HANG}`);
+  await frame.until("document.querySelector('.trouble.unresponsive')");
+  await frame.click('.guest-frame');
+  await frame.press('F5');
+  await page.until('!globalThis.isOld');
+}, 60_000);
+
 test('shortcuts pressed while a page hangs are discarded once it responds', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Letter'] });
   const frame = await app.window();

@@ -94,6 +94,7 @@ export class TabPage {
 
   #setHanging(hangs: boolean): void {
     if (hangs !== this.#hangs) this.view.setHanging(hangs);
+    this.view.element.inert = hangs; // a click there would give it the keyboard, and no shortcut would work anymore
     this.#hangs = hangs;
   }
 

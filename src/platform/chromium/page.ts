@@ -571,9 +571,15 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   /** Stops a page whose script never ends. Killing the process would take down the site's other pages too. */
-  interrupt(): void {
+  interrupt(next = () => this.reload()): void {
     this.emit('interrupted');
-    void this.halt().finally(() => this.reload());
+    void this.halt().finally(next);
+  }
+
+  /** Navigates with `go`. A page that hangs would never be left, so it is interrupted first. */
+  leave(go: () => void): void {
+    if (this.#hanging) this.interrupt(go);
+    else go();
   }
 
   async halt(): Promise<unknown> {
