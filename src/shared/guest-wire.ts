@@ -63,6 +63,8 @@ export type GuestRequest =
   | ['answer', string, number, unknown]
   /** Whether the page has received all keys that were sent to it. */
   | ['heard', string, number]
+  /** Whether the developer tools have paused the page. */
+  | ['paused', string, number]
   /** Whether the page itself asks the user this, or a frame that may not. */
   | ['asker', string, number, text: string]
   | ['edit', string, 'cut' | 'copy' | 'paste']

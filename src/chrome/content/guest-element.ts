@@ -283,7 +283,9 @@ class ControlledGuest implements GuestView {
   /** Asks the element directly instead of the engine's tools, which don't respond while the next page is pending. */
   async answers(): Promise<void> {
     // a page that can't run the script, such as a blank one, isn't hung either
-    await this.element.executeScript({ code: '0', runAt: 'document_start' }).catch(() => {});
+    const runs = this.element.executeScript({ code: '0', runAt: 'document_start' }).catch(() => {});
+    const isPaused = this.#answer((id) => ['paused', this.token, id]).catch(() => false);
+    await Promise.race([runs, isPaused.then((paused) => paused || runs)]);
   }
 
   setHanging(hanging: boolean): void {

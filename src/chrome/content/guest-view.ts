@@ -78,7 +78,10 @@ export interface GuestView {
    * Runs a script in our own world, which the page can't reach, or in the page's own world with `page`. Rejects when the page goes away.
    */
   run(script: string, options?: { page?: boolean }): Promise<unknown>;
-  /** Settles when the current page responds. Also works while the next page is pending, when `run` gets no response. */
+  /**
+   * Settles when the current page responds, or if only the developer tools have paused it. Also works while the next page is pending, when
+   * `run` gets no response.
+   */
   answers(): Promise<void>;
   /** Tells the main process whether the page is unresponsive. */
   setHanging(hanging: boolean): void;

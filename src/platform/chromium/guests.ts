@@ -426,6 +426,10 @@ export class Guests {
         const [, , id] = message;
         return void page.whenHeard().then(() => owner.send(GUEST_PORT, 'answer', token, [id, true, null]));
       }
+      case 'paused': {
+        const [, , id] = message;
+        return void page.isPaused().then((paused) => owner.send(GUEST_PORT, 'answer', token, [id, true, paused]));
+      }
       case 'run': {
         const [, , id, script, inPage] = message;
         const answer = (ok: boolean, value: unknown) => owner.send(GUEST_PORT, 'answer', token, [id, ok, value]);
