@@ -39,6 +39,7 @@ async function start({ place, surface, audio }: Start): Promise<ScreenShare> {
   const shown = place && (await cropTo(stream, place));
   const peer = new RTCPeerConnection();
   for (const track of stream.getTracks()) peer.addTrack(track, stream);
+  peer.createDataChannel('end'); // its end tells the page at once that sharing has stopped
   const id = (globalThis.quibLastShare = (globalThis.quibLastShare ?? 0) + 1);
   const end = () => {
     shares.delete(id);

@@ -19,6 +19,11 @@ export function offerSharing(host: PageHost): void {
     const arrived = new Promise<MediaStream>((resolve) => {
       peer.ontrack = ({ streams }) => resolve(streams[0]!);
     });
+    const ended = new Promise<unknown>((resolve) => {
+      peer.ondatachannel = ({ channel }) => {
+        channel.onclose = resolve;
+      };
+    });
     await peer.setRemoteDescription(share.offer as RTCSessionDescriptionInit);
     await peer.setLocalDescription();
     await allCandidates(peer);
@@ -42,6 +47,13 @@ export function offerSharing(host: PageHost): void {
         void step({ id: share.id, end: true });
       };
     }
+    void ended.then(() => {
+      for (const track of stream.getTracks()) {
+        if (track.readyState === 'ended') continue; // by the page itself, which expects no event then
+        track.stop();
+        track.dispatchEvent(new Event('ended'));
+      }
+    });
     return stream;
   });
 }

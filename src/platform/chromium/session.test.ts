@@ -191,7 +191,7 @@ test('MIDI access needs permission, which applies only to the page that got it',
   expect(await guest.page.run('navigator.wakeLock.request().then(({ type }) => type)')).toBe('screen'); // harms nobody
 }, 90_000);
 
-test('a page can share itself, without the window around it', async () => {
+test('a page can share itself, without the window around it, and is told when the user stops that', async () => {
   const { default: session } = platform.sessions;
   session.onCertificateError(() => true);
   session.onDisplayMedia(null);
@@ -225,6 +225,14 @@ test('a page can share itself, without the window around it', async () => {
   session.onDisplayMedia(async ({ origin }) => (origin === 'https://secure.quib.test' ? 'this-tab' : null));
   expect(await share()).toBe('red to its corners');
   await expect.poll(() => window.contents.run('quibShares.size'), soon).toBe(0);
+
+  const hold = `navigator.mediaDevices.getDisplayMedia().then((stream) => {
+    document.title = 'live';
+    stream.getTracks()[0].onended = ({ target }) => { document.title = target.readyState; };
+  })`;
+  await guest.page.run(hold, { gesture: true });
+  await window.contents.run('for (const share of quibShares.values()) share.end()');
+  await expect.poll(() => guest.page.run('document.title'), soon).toBe('ended');
 }, 90_000);
 
 test("pages follow the browser's theme, even when it changes", async () => {
