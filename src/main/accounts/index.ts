@@ -41,7 +41,7 @@ export const accounts: Capability = {
     if (!isPrivate) void refreshAccount(shell, true, localId);
   },
   focusChanged({ shell, isPrivate, localId }, focused) {
-    if (!focused || isPrivate) return;
+    if (!focused || isPrivate || shell.state.shellLayoutQuitting) return; // windows that close in turn each uncover another one
     setImmediate(() => {
       try {
         shell.accounts.use(localId);

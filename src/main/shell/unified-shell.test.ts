@@ -136,8 +136,8 @@ test('quitting and restarting restores the same windows, each with its view', as
 test("every account with open windows gets them back, starting with the front window's account", async () => {
   const before = setup();
   before.shell.accounts.bind('ann', 'Ann', true);
-  const [bob, cid] = ['bob', 'cid'].map((name) => before.shell.accounts.bind(name, name).localId);
-  const opened = [undefined, cid, bob].map((profileId) =>
+  const [bob, cid, dan] = ['bob', 'cid', 'dan'].map((name) => before.shell.accounts.bind(name, name).localId);
+  const opened = [undefined, cid, bob, dan].map((profileId) =>
     before.shell.openUnifiedShell({ forceNew: true, ...(profileId && { profileId }) }),
   );
   for (const window of opened) await before.load(window);
@@ -150,8 +150,8 @@ test("every account with open windows gets them back, starting with the front wi
   const after = setup({ userData: before.userData });
   after.shell.openUnifiedShell();
   await turn();
-  expect(after.platform.opened.map((window) => after.shell.contextOf(window)!.localId)).toEqual([bob, 'default']);
-  for (const window of after.platform.opened) await after.load(window);
+  expect(after.platform.opened.map((window) => after.shell.contextOf(window)!.localId)).toEqual([bob, 'default', dan]);
+  for (const index of [0, 2, 1]) await after.load(after.platform.opened[index]!); // in any order
   expect(after.shell.windows.active()).toBe(after.platform.opened[0]);
 });
 

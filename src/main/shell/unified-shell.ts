@@ -176,13 +176,15 @@ function reopenAccounts(shell: Shell, first: Window, isAwaited: boolean): void {
   );
   for (const localId of closed) shell.openAccountWindow(localId);
   if (closed.length === 0 && !isAwaited) return;
-  // The accounts' other windows open in between, and the last one would stay in front.
+  // The accounts' other windows open in between, and each comes to the front once it has loaded.
   queueMicrotask(() => {
-    const last = windows.all().at(-1);
-    if (last === first) return;
-    last?.contents.once('finished-load', () => {
-      if (!first.destroyed) bringToFront(first, env);
-    });
+    for (const other of windows.all())
+      if (other !== first)
+        other.contents.once('finished-load', () => {
+          if (first.destroyed) return;
+          bringToFront(first, env);
+          windows.setActive(first);
+        });
   });
 }
 

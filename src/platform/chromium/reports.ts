@@ -124,7 +124,10 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     const hearInput = () => {
       dragged = null;
       if (type === 'mouseDown') pressed(page, time);
-      if (time > pastTime(last.time)) last = { page, time };
+      if (time > pastTime(last.time)) {
+        last = { page, time };
+        windows.usedNow(page);
+      }
       page.presses.heard(type === 'keyDown');
       if (type === 'mouseDown') keyboard.pressed(page, frame);
       else if (details.key?.key === 'Tab') keyboard.tabbed(page);

@@ -300,6 +300,24 @@ export class EngineWindows
     else setTimeout(update, 80);
   }
 
+  /**
+   * The user has pressed something in this page. After a start with several windows, Chromium 156 has told pages in all of them that they
+   * have the keyboard, and says nothing more when the user turns to one of them.
+   */
+  usedNow(page: Page): void {
+    const window = page.window as EngineWindow | null;
+    if (!window || window.destroyed) return;
+    const others = [...this.#windows].filter((other) => other !== window && other.focused);
+    if (others.length === 0) return;
+    for (const other of others) {
+      other.focused = false;
+      other.emit('blur');
+    }
+    window.focused = true;
+    window.emit('focus');
+    this.emit('focus-changed', window);
+  }
+
   /** Resolves once the page shows its content. */
   async openSmall(options: SmallWindowOptions): Promise<SmallWindow> {
     const { parent, manner = 'holds' } = options;
