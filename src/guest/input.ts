@@ -1,7 +1,7 @@
 /** Keys and clicks of the user. Only events that the engine vouches for count. Shortcuts never reach the page, except for those of Back and Forward. */
 
 import { FIRST_SECRET_KEY, type FoundLink } from '../shared/guest-reports.ts';
-import { habitualCommand, keyToCommand, opensWindow, PAGES_FIRST, TAKES_KEYBOARD } from '../shared/keys.ts';
+import { habitualCommand, isHeld, keyToCommand, opensWindow, PAGES_FIRST, TAKES_KEYBOARD } from '../shared/keys.ts';
 import { beginsText, letterKey, passedOn, wasKept } from '../shared/page-key.ts';
 import { pastTime, sharedTime } from '../shared/press-time.ts';
 import { report } from './report.ts';
@@ -113,6 +113,7 @@ export function reportInput({
       if (command && !PAGES_FIRST.has(command)) {
         event.preventDefault();
         event.stopImmediatePropagation();
+        if (isHeld(event, command)) return;
         report('quib:shortcut', command, time(event), wasKept(event));
         awaySince = TAKES_KEYBOARD.has(command) ? time(event) : 0;
         return;
@@ -153,8 +154,10 @@ export function reportInput({
     const command = isLeft ? (keyToCommand(event) ?? habitualCommand(event, isMac)) : null;
     if (command) {
       if (command !== 'stop') event.preventDefault(); // Escape also closes whatever the page has open
-      if (TAKES_KEYBOARD.has(command)) awaySince = time(event);
-      report('quib:shortcut', command, time(event), wasKept(event));
+      if (!isHeld(event, command)) {
+        if (TAKES_KEYBOARD.has(command)) awaySince = time(event);
+        report('quib:shortcut', command, time(event), wasKept(event));
+      }
     }
     const key = event.key.toLowerCase();
     const control = event.ctrlKey || event.metaKey;

@@ -44,6 +44,10 @@ export function keyToCommand({ key, metaKey, ctrlKey, shiftKey }: ShortcutKey): 
  */
 export const PAGES_FIRST: ReadonlySet<string> = new Set(['back', 'forward']);
 
+/** Carried out again and again while their keys are held. Others are not: a key held a moment too long would close several tabs. */
+const REPEATED: ReadonlySet<string> = new Set(['next-tab', 'prev-tab', 'stop']);
+export const isHeld = ({ repeat }: { repeat: boolean }, command: string): boolean => repeat && !REPEATED.has(command);
+
 /** After these, what the user types is no longer meant for the page where they were pressed. */
 export const TAKES_KEYBOARD: ReadonlySet<string> = new Set([
   'command-palette',
