@@ -4,6 +4,7 @@ import { beginsText, type TimedKey } from '../../shared/page-key.ts';
 import { TextElsewhere } from '../../shared/text-elsewhere.ts';
 import { shortenSite } from '../../shared/web-address.ts';
 import { sharedTime } from '../../shared/press-time.ts';
+import { keepOutOfFullScreen } from '../ui/full-screen.ts';
 import { isPageCovered } from '../ui/page-covered.ts';
 import { lastKept } from './keyboard/page-to-come.ts';
 import { questionHasEnded } from './keyboard/under-question.ts';
@@ -106,7 +107,9 @@ export function askOverPage(
   const returnsTo = isAlone && document.activeElement instanceof HTMLElement ? document.activeElement : guest;
   const noteEnd = box.matches(LEAVING) ? noteQuestion(box) : null;
   const typed = (press || noteEnd) && !field ? keepText(box) : []; // users type a prompt's answer right away
+  const stopKeeping = keepOutOfFullScreen();
   const end = (answer: string | null) => {
+    stopKeeping();
     for (const name of ['guest-closed', 'loadcommit']) guest.removeEventListener(name, gone);
     const isTyped = typed.some(({ key }) => beginsText(key)); // an Enter on its own was too hasty an answer
     noteEnd?.(isTyped);
@@ -140,6 +143,7 @@ export function askOverPage(
     event.stopPropagation();
   });
   guest.after(box); // in the page's frame, so that it moves with the page
+  document.exitPointerLock();
   box.show();
   takeFocus();
   setTimeout(() => {

@@ -6,6 +6,7 @@ import { openField } from '../content/keyboard/opened-fields.ts';
 import { type FindField, findRef, navRef } from '../state/refs.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { focusPage } from '../ui/focus-page.ts';
+import { keepOutOfFullScreen } from '../ui/full-screen.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Surface } from '../ui/surface.tsx';
 import { usePdfInFront } from './pdf-tools.tsx';
@@ -104,6 +105,7 @@ function Bar({ text, setText, asked, field, onClose }: BarProps) {
     };
   }, [asked, field]);
 
+  useEffect(() => keepOutOfFullScreen()(), []); // films may fill the screen later, while the bar is open
   const close = () => {
     navRef.current?.stopFindInPage();
     onClose();

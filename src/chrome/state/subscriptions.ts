@@ -139,7 +139,10 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Host['bridge
       else if (kind === 'bookmarks') bookmarks().rollbackHierarchicalImport(ids, folderIds);
       else takeTabsBack(store, ids, groupIds);
     }),
-    bridge.onContextMenu?.((params) => dispatch({ ui: { contextMenu: menuRequest(params) } })),
+    // No menu can be seen over a full-screen page.
+    bridge.onContextMenu?.((params) =>
+      dispatch(({ fullscreenTabId }) => (fullscreenTabId ? {} : { ui: { contextMenu: menuRequest(params) } })),
+    ),
   ];
 
   bridge.getUpdateStatus?.().then(

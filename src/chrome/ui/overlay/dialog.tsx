@@ -1,6 +1,7 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
+import { keepOutOfFullScreen } from '../full-screen.ts';
 import { useRootMark } from '../root-mark.ts';
 import { useDimmedRim } from '../window-rim.ts';
 import { firstFocus, keepTabInside, useFocusReturn, useKeepFocus } from './focus.ts';
@@ -42,6 +43,7 @@ export function Dialog({
   const popup = useRef<HTMLDivElement>(null);
   useKeepFocus(popup);
   useDimmedRim();
+  useEffect(keepOutOfFullScreen, []);
   useRootMark('dialog');
   const close = (
     <Base.Close className={`icon-button ${hideHeader ? 'dialog-corner' : ''}`} aria-label="Close" data-tip="Close">
