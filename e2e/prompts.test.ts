@@ -59,11 +59,18 @@ test("pointer lock can be allowed with the keyboard, and blocked again in the si
   const app = await sharedApp('https://alpha.test/page?title=Game');
   const frame = await app.window();
   const page = await app.tab('Game');
+  const width = await frame.run('innerWidth');
+  const isBack = () => frame.until(`!document.fullscreenElement && innerWidth === ${width}`);
   await page.run(`document.body.innerHTML = '<button id="play" style="font-size: 60px">Play</button>';
     globalThis.moved = 0; document.addEventListener('mousemove', ({ movementX, isTrusted }) => { if (!isTrusted) moved += movementX; });
-    play.onclick = () => play.requestPointerLock().catch(({ name }) => { document.title = name; }); 0`);
+    play.onclick = () => {
+      document.documentElement.requestFullscreen();
+      play.requestPointerLock().catch(({ name }) => { document.title = name; });
+    };
+    globalThis.keys = []; for (const type of ['keydown', 'keyup']) addEventListener(type, ({ key, ctrlKey }) => keys.push(type + ctrlKey + key)); 0`);
   await page.click('#play');
   await frame.until("document.body.innerText.includes('alpha.test wants to lock your pointer.')");
+  await isBack(); // in full screen, the page would hide the question
   await frame.run('new Promise((resolve) => setTimeout(resolve, 700))');
   await until(async () => {
     await frame.press('Tab');
@@ -76,12 +83,22 @@ test("pointer lock can be allowed with the keyboard, and blocked again in the si
   await page.run('document.exitPointerLock()');
   await page.until('document.pointerLockElement === null');
   await page.click('#play');
-  await page.until('document.pointerLockElement === play'); // without a question
+  await page.until('document.pointerLockElement === play && document.fullscreenElement'); // without a question
+  await frame.press('Control+x');
+  await page.until("keys.join().includes('keydowntruex,keyuptruex')");
+  await frame.press('Control+l');
+  await frame.until("document.querySelector('.cmdk')");
+  await isBack();
+  await frame.press('Escape');
   await page.run('document.exitPointerLock()');
   await page.until('document.pointerLockElement === null');
 
   await page.click('#play', { button: 'right' });
-  await frame.click('text=Site permissions…');
+  // For a moment, Chromium 156 still gives clicks to a page that has left full screen.
+  await until(async () => {
+    await frame.click('text=Site permissions…');
+    return frame.until(`!!document.querySelector('[aria-label="Pointer lock"]')`, 2000).catch(() => false);
+  }, "the site's permissions");
   await frame.click('[aria-label="Pointer lock"] :nth-child(3)');
   await until(() => app.read('site-permissions.json')?.includes('"pointerLock":"block"'), 'the other decision');
   await frame.press('Escape');

@@ -13,7 +13,7 @@ export const LOCK_POINTER = 'quib:lock-pointer';
 export const FREE_POINTER = 'quib:free-pointer';
 export const LOCKED_INPUT = 'quib:locked-input';
 export type LockedInput = { state: 'locked' | 'free' } | { mouse: MouseAct } | { key: KeyAct };
-type Modifiers = { shiftKey: boolean; altKey: boolean };
+type Modifiers = { shiftKey: boolean; altKey: boolean; ctrlKey: boolean };
 type MouseAct = Modifiers & {
   type: string;
   movementX: number;

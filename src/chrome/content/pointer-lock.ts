@@ -2,7 +2,10 @@
  * The mouse of a page that has locked it, as games and maps do. The engine locks it to our element only, and then gives mouse and keys
  * to this document. So they are passed on until the user presses Escape or the page releases the mouse.
  */
+import { habitualCommand, keyToCommand, opensWindow } from '../../shared/keys.ts';
 import type { LockedInput } from '../../shared/page-questions.ts';
+import { isMac } from '../ui/keys.ts';
+import { isPageCovered } from '../ui/page-covered.ts';
 
 type Hear = (input: LockedInput) => void;
 
@@ -35,11 +38,17 @@ function passOn(element: HTMLElement, hear: Hear): void {
   const end = new AbortController();
   const options = { capture: true, passive: false, signal: end.signal };
   const isOurs = () => document.pointerLockElement === element;
+  /** A question or the address field has opened over the page. */
+  const isNeededHere = () => {
+    const isCovered = isPageCovered();
+    if (isCovered) document.exitPointerLock();
+    return isCovered;
+  };
   for (const type of MOUSE)
     addEventListener(
       type,
       (event) => {
-        if (!isOurs()) return;
+        if (!isOurs() || isNeededHere()) return;
         stop(event);
         hear({ mouse: mouseOf(event as WheelEvent) });
       },
@@ -50,7 +59,7 @@ function passOn(element: HTMLElement, hear: Hear): void {
       type,
       (event) => {
         const pressed = event as KeyboardEvent;
-        if (!isOurs() || pressed.ctrlKey || pressed.metaKey) return; // browser shortcuts
+        if (!isOurs() || isNeededHere() || (type === 'keydown' && isShortcut(pressed))) return;
         stop(event);
         hear({ key: keyOf(pressed) });
       },
@@ -62,11 +71,16 @@ function passOn(element: HTMLElement, hear: Hear): void {
       if (isOurs()) return;
       end.abort();
       hear({ state: 'free' });
-      element.focus();
+      if (!isPageCovered()) element.focus();
     },
     { signal: end.signal },
   );
 }
+
+/** Games also use Ctrl, to duck for example. They must hear of every key that is released, or they would go on as if it were held. */
+const isShortcut = (event: KeyboardEvent): boolean =>
+  (event.ctrlKey || event.metaKey) &&
+  (keyToCommand(event) !== null || habitualCommand(event, isMac) !== null || opensWindow(event, isMac));
 
 function stop(event: Event): void {
   event.preventDefault();
@@ -84,6 +98,7 @@ const mouseOf = ({
   deltaMode,
   shiftKey,
   altKey,
+  ctrlKey,
 }: WheelEvent) => ({
   type,
   movementX,
@@ -92,10 +107,11 @@ const mouseOf = ({
   buttons,
   shiftKey,
   altKey,
+  ctrlKey,
   ...(type === 'wheel' && { deltaX, deltaY, deltaMode }),
 });
 
-const keyOf = ({ type, key, code, location, repeat, keyCode, shiftKey, altKey }: KeyboardEvent) => ({
+const keyOf = ({ type, key, code, location, repeat, keyCode, shiftKey, altKey, ctrlKey }: KeyboardEvent) => ({
   type,
   key,
   code,
@@ -104,4 +120,5 @@ const keyOf = ({ type, key, code, location, repeat, keyCode, shiftKey, altKey }:
   keyCode,
   shiftKey,
   altKey,
+  ctrlKey,
 });

@@ -1,7 +1,7 @@
 /** When someone last clicked or pressed a key in a page, and whether a window that the page opens is a result of that. */
 import type { Fields } from './connection.ts';
 
-/** How long after a click or key press the page may open a window. */
+/** How long after a click or key press the page may open a window or lock the pointer. */
 const PRESS_MS = 5000;
 
 export class PagePresses {
@@ -13,6 +13,11 @@ export class PagePresses {
   heard(isKey: boolean): void {
     this.#heardAt = performance.now();
     if (isKey) this.#typedAt = this.#heardAt;
+  }
+
+  /** Whether the page may still act on a press. The engine takes a press back as soon as the page has used it, for example for full screen. */
+  get areRecent(): boolean {
+    return performance.now() - this.#heardAt < PRESS_MS;
   }
 
   /** Milliseconds since the last key press in the page. */

@@ -19,18 +19,27 @@ const asked = new WeakMap<Page, (isLocked: boolean) => void>();
 const holders = new WeakMap<Page, Sender['document']['tell']>();
 
 export function servePointerLocks(channels: PageChannels): void {
-  channels.handle(LOCK_POINTER, { pages: 'all', pressed: true }, async ({ contents, frame: { url }, document }) => {
+  channels.handle(LOCK_POINTER, { pages: 'all' }, async ({ contents, frame: { url }, document }) => {
     const page = contents as Page;
-    const { element, window } = page;
-    if (!element || !window || !(await page.session.permissions.asked(page, { permission: 'pointerLock', url })))
+    const { element, window, presses } = page;
+    if (
+      !element ||
+      !window ||
+      !presses.areRecent ||
+      !(await page.session.permissions.asked(page, { permission: 'pointerLock', url }))
+    )
       return false;
     if (page.destroyed || !page.shown) return false;
-    await window.contents.run('0', { gesture: true }); // the engine locks the pointer only after a user gesture in the requesting document
-    const isLocked = await new Promise<boolean>((resolve) => {
-      asked.get(page)?.(false);
-      asked.set(page, resolve);
-      element.tell('lock-pointer');
-    });
+    const lock = async () => {
+      await window.contents.run('0', { gesture: true }); // the engine locks the pointer only after a user gesture in the requesting document
+      return new Promise<boolean>((resolve) => {
+        asked.get(page)?.(false);
+        asked.set(page, resolve);
+        element.tell('lock-pointer');
+      });
+    };
+    // A page that also requests full screen uses up the first gesture.
+    const isLocked = (await lock()) || (await lock());
     if (isLocked) holders.set(page, document.tell);
     if (isLocked) page.onceLeft(() => page.element?.tell('free-pointer'));
     return isLocked;
