@@ -167,8 +167,9 @@ export class FakeWindow extends Emitter<WindowEvents> implements Window {
     return this.bounds;
   }
 
-  show(): void {
+  show({ activate = true } = {}): void {
     this.visible = true;
+    if (activate) this.focus();
     this.emit('show');
   }
   hide(): void {
