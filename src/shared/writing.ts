@@ -7,10 +7,16 @@ export const WRITTEN_FIELDS = 'writing:fields';
 export type FieldPlace = { called: string; id: string; at: number };
 /**
  * The value of a rich text is its markup. `caret`: the keyboard was there, in a plain text at this letter. `before`: stands for the longer text
- * that was there before the user wrote (see `textMark`). `is`: "waiting" for the page to show its field again, or left "aside" by the form that
- * the page is sending.
+ * that was there before the user wrote (see `textMark`), and `hint` for one that disappeared once the user went there. `is`: "waiting" for the
+ * page to show its field again, or left "aside" by the form that the page is sending.
  */
-export type WrittenField = FieldPlace & { value: string; caret?: number; before?: number; is?: 'waiting' | 'aside' };
+export type WrittenField = FieldPlace & {
+  value: string;
+  caret?: number;
+  before?: number;
+  hint?: number;
+  is?: 'waiting' | 'aside';
+};
 
 /**
  * What the page that answers a form says about it. "refused": its server failed, or asks to sign in first. "unclear": it shows the form again

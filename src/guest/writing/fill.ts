@@ -32,10 +32,10 @@ export function textMark(text: string): number {
  * Whether restoring the text would only replace what was there before the user typed it. Many editors save while the user types, and others
  * may have continued the text since: that must not be lost.
  */
-export function mayReplace(place: Place, { value, before = 0 }: WrittenField): boolean {
+export function mayReplace(place: Place, { value, before = 0, hint }: WrittenField): boolean {
   if (!isProse(place)) return true;
   if (isPart(place)) return false;
-  if (textMark(textOf(place)) === before) return true;
+  if ([before, hint].includes(textMark(textOf(place)))) return true;
   const saved = wordsOf(readable(place, valueOf(place)));
   if (saved.length === 0) return false; // its text is still loading
   let found = 0;

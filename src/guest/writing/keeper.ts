@@ -9,7 +9,7 @@ import { hearUploads } from '../sent.ts';
 import { caretIn, goOnAt, placeInUse } from './caret.ts';
 import { fill, holds, isPart, isProse, isPutting, mayReplace, parse, textMark, valueOf } from './fill.ts';
 import { allPlaces, describe, find, isHiddenEar, isOfLogin, isSecretPlace, isSecretText } from './places.ts';
-import { noteWriting, type Place, placeOf, textOf, written } from './written.ts';
+import { hintIn, noteWriting, type Place, placeOf, textOf, written } from './written.ts';
 
 const PAUSE_MS = 1000;
 /** Checking the fields may take at most 1/`SHARE` of the time. */
@@ -167,10 +167,12 @@ export class Keeper {
       if (value.length > room) value = value.replace(PICTURE, '');
       if (!known || !value || textOf(place) === before || value.length > room || isSecretText(place, value)) continue;
       room -= value.length;
+      const hint = textMark(hintIn(place));
       fields.push({
         ...known,
         value,
         ...(isProse(place) && { before: this.#begun.get(place)?.mark ?? textMark(before) }),
+        ...(hint !== 0 && { hint }),
         ...(place === inUse && { caret: caretIn(place) }),
         ...(sent && !hasText(sent, place) && { is: 'aside' }),
       });

@@ -7,6 +7,8 @@ export type Place = HTMLElement;
 declare global {
   /** What each place contained before the user typed there. Shared with scripts that load later. */
   var quibWritten: Map<Place, string> | undefined;
+  /** What each rich text showed before it got the focus: some editors put a hint there, such as "Type your message". */
+  var quibHints: WeakMap<Place, string> | undefined;
   /** Whether the page has sent something to its server since the last keystroke. Only defined once the user has typed. */
   var quibSavedWriting: (() => boolean) | undefined;
   /** Immediately reports what is in the fields to the main process. Only defined once the user has typed. */
@@ -14,6 +16,12 @@ declare global {
 }
 
 export const written = (): Map<Place, string> => (globalThis.quibWritten ??= new Map());
+
+/** The text in a place that disappeared as soon as the user went there. */
+export function hintIn(place: Place): string {
+  const own = place.ownerDocument.defaultView as typeof globalThis | null;
+  return written().get(place)?.trim() === '' ? (own?.quibHints?.get(place) ?? '') : '';
+}
 
 /** Tracks where the user types, also in the documents of frames that can be accessed from here. */
 export function noteWriting(view: Window = window): void {
@@ -28,6 +36,15 @@ export function noteWriting(view: Window = window): void {
   view.addEventListener('keydown', hear, { capture: true, passive: true }); // some editors take out what is selected before the engine does
   view.addEventListener('beforeinput', hear, { capture: true, passive: true });
   view.addEventListener('input', hear, { capture: true, passive: true }); // checkboxes, lists, and dates only fire this one
+  let entered: Place | null = null;
+  const look = (event: Event) => {
+    const place = placeOf(event.composedPath()[0]) ?? placeOf(document.activeElement ?? undefined); // the window gets the focus first
+    if (!place?.isContentEditable || place === entered || written().has(place)) return;
+    (globalThis.quibHints ??= new WeakMap()).set(place, textOf(place));
+    entered = place;
+    setTimeout(() => (entered = null)); // by its own event, the hint may be gone
+  };
+  if (view === window) view.addEventListener('focus', look, { capture: true, passive: true });
 }
 
 /** Reports once per document that the user has typed, selected, or checked something there. */
