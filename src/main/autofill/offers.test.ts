@@ -91,6 +91,27 @@ test('a new login replaces only the one it belongs to', async () => {
   expect(await submit({ username: 'the next pupil', byHand: true })).toBe(true);
 });
 
+test('the next login replaces the question about the one before, but not the one about a changed password', async () => {
+  await using main = start();
+  const { platform, offers, from } = main;
+  platform.answer = 1;
+  const guest = platform.guest(await main.open(), SITE);
+  const submit = (more: object) => {
+    offers.typed(from(guest), login(more));
+    offers.taken(from(guest));
+  };
+  submit({ username: 'ann' });
+  await new Promise(setImmediate);
+  platform.boxes.length = 0;
+  submit({ username: 'ann', password: 'changed' });
+  submit({ username: 'ben' });
+  submit({ username: '', password: 'second step' });
+  const open = () => platform.boxes.filter(({ signal }) => !signal?.aborted).map(({ title }) => title);
+  expect(open()).toEqual(['Update saved login?', 'Save submitted login?', 'Save submitted login?']);
+  submit({ username: 'cid' });
+  expect(open()).toEqual(['Update saved login?', 'Save submitted login?']);
+});
+
 test('a missing keyring is reported at the first login, and only once', async () => {
   await using main = start();
   const { platform, offers, from, told } = main;

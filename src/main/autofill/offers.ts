@@ -42,6 +42,8 @@ export class Offers {
   readonly #refusals = new Map<string, number>();
   /** Hashes of logins with an open question. The page stays usable, so the same login may be submitted again. */
   readonly #asked = new Set<string>();
+  /** Withdraws the questions about each page's last new login once the next one is sent there. Otherwise, they would pile up. */
+  readonly #last = new WeakMap<Contents, AbortController>();
 
   constructor(shell: Shell) {
     this.#shell = shell;
@@ -140,7 +142,14 @@ export class Offers {
     for (const hear of loginsTaken.known(access.context.identity) ?? []) hear(origin);
     const found = typed.password ? lookUp(access, origin, typed) : null;
     const refusals = this.#refusals.get(origin) ?? 0;
-    if (!found || this.#declined.has(found.mark) || this.#asked.has(found.mark)) return;
+    if (found && this.#asked.has(found.mark)) return;
+    let last = this.#last.get(contents);
+    // Without a username, it may be the second step of the same sign-in.
+    if (typed.username || !last) {
+      last?.abort();
+      this.#last.set(contents, (last = new AbortController()));
+    }
+    if (!found || this.#declined.has(found.mark)) return;
     if (!typed.byHand && refusals >= MOST_REFUSALS) return;
     const { id, username, mark } = found;
     const gone = new AbortController();
@@ -148,7 +157,8 @@ export class Offers {
     watched.defer(contents.on('destroyed', () => gone.abort()));
     this.#asked.add(mark);
     watched.defer(() => this.#asked.delete(mark));
-    const limit = AbortSignal.any([gone.signal, AbortSignal.timeout(WAIT_MS)]);
+    const replaced = id ? [] : [last.signal]; // a changed password must not be missed
+    const limit = AbortSignal.any([gone.signal, AbortSignal.timeout(WAIT_MS), ...replaced]);
     const refused = await askUser(
       access,
       {
