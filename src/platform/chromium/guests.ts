@@ -380,7 +380,7 @@ export class Guests {
       case 'permission': {
         const [, , id, wish] = message;
         return void page.session.permissions.asked(page, wish).then((allow) => {
-          if (wish.permission === 'fullscreen') page.mayFillScreen = allow;
+          if (wish.permission === 'fullscreen') page.allowFullscreen(allow);
           page.element?.tell('permission', { id, allow });
         });
       }

@@ -78,7 +78,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   shown = true;
   resting = false;
   /** The engine has asked for full screen on the page's behalf, and the page may have it. */
-  mayFillScreen = false;
+  #mayFillScreen = false;
+  #saysItFills = false;
   destroyed = false;
   touched = false;
   written = false;
@@ -206,6 +207,25 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   /** Called once when the current document is unloaded, or the next one if there is none yet. */
   onceLeft(listener: () => void): Unlisten {
     return this.#leaving.once('left', listener);
+  }
+
+  allowFullscreen(allow: boolean): void {
+    this.#mayFillScreen = allow;
+    this.#fillScreen();
+  }
+
+  /** The page's own word. A busy machine delivers it before the engine's question. */
+  saysItFills(on: boolean): void {
+    this.#saysItFills = on;
+    if (on) return this.#fillScreen();
+    this.#mayFillScreen = false;
+    this.told('fullscreen', false);
+  }
+
+  #fillScreen(): void {
+    if (!this.#mayFillScreen || !this.#saysItFills) return; // it would cover the address and everything else that is ours
+    this.told('fullscreen', true);
+    this.onceLeft(() => this.saysItFills(false)); // an unloaded document reports nothing more
   }
 
   /** Called for each document in the page, including frames, once it can receive messages. */

@@ -62,12 +62,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   };
   hear('quib:title', (page, frame, title) => frame.top && page.told('title', title));
   hear('quib:favicons', (page, frame, icons) => frame.top && page.told('favicons', icons));
-  hear('quib:fullscreen', (page, frame, on) => {
-    if (!frame.top || (on && !page.mayFillScreen)) return; // it would cover the address and everything else that is ours
-    page.mayFillScreen = on;
-    page.told('fullscreen', on);
-    if (on) page.onceLeft(() => page.told('fullscreen', false)); // an unloaded document reports nothing more
-  });
+  hear('quib:fullscreen', (page, frame, on) => frame.top && page.saysItFills(on));
   hear('quib:printing', (page, _frame, on) => page.told('printing', on));
   hear('quib:expects-sent', (page) => {
     page.element?.tell('watch-sent', true);
