@@ -389,6 +389,32 @@ test('a page that has just loaded receives pending keys before it is asked to cl
   }
 });
 
+test.each([
+  [
+    'keeps its field empty',
+    '<div style="overflow: hidden; height: 0"><textarea id="ear"></textarea></div>',
+    'ear.oninput = () => { ear.value = ""; }',
+  ],
+  ['needs no field', '<div id="ear" tabindex="0"></div>', 'ear.editContext = new EditContext()'],
+])(
+  'code in an editor that %s is not lost without a question, unless the page has saved it',
+  async (_how, ear, start) => {
+    const app = await sharedApp('https://alpha.test/page');
+    const frame = await app.window();
+    const page = await app.tab('/page');
+    await page.run(`document.body.innerHTML = '${ear}'; ${start}; ear.focus()`);
+    await page.hasKeyboard();
+    await page.type('const answer = 42;');
+    await frame.press('F5');
+    await asksToLeave(frame, 'Reload');
+    await frame.press('Enter');
+    await frame.until("!document.querySelector('.page-dialog')");
+    await page.run("fetch('/status?code=200', { method: 'POST' }).then(() => 0)");
+    await frame.press('F5');
+    await page.until("document.querySelector('#next')");
+  },
+);
+
 test('text in the cells of a spreadsheet is not lost without a question, unless the page has saved it', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

@@ -212,6 +212,7 @@ test('what was written in one text never takes the place of another that the pag
   await (await app.window()).click('.trouble.crashed button');
   const again = await app.tab('/letter');
   await again.until("document.readyState === 'complete' && note.value");
+  await again.hasKeyboard(); // the button that reloaded it is gone
   await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
   expect(await again.run('note.value')).toBe('Suppliers');
   await again.run("note.value = localStorage.first = ''; 0"); // the page shows the text that was being written

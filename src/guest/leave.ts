@@ -4,7 +4,8 @@
  */
 import { LEAVE_QUESTION, RELOAD_QUESTION } from '../shared/guest-reports.ts';
 import { lettersInCells, noteCells } from './writing/cells.ts';
-import { noteWriting, type Place, textOf, written } from './writing/written.ts';
+import { isHiddenEar, writtenIn } from './writing/ears.ts';
+import { noteWriting, type Place, written } from './writing/written.ts';
 
 /** The destination: steps through the history, or an address. Null if the page is closed or reloaded. */
 export type Way = number | string | null;
@@ -96,7 +97,7 @@ function hasFilledForm(): boolean {
   return (
     hasUnsentCells() ||
     missed.length >= FORM_FIELDS ||
-    missed.map((place) => textOf(place).trim()).join('').length >= FORM_TEXT
+    missed.map((place) => writtenIn(place).trim()).join('').length >= FORM_TEXT
   );
 }
 const hasUnsentCells = (): boolean => globalThis.quibSavedWriting?.() !== true && lettersInCells() >= FORM_TEXT;
@@ -112,10 +113,11 @@ const UPLOADED = '[data-autosave]';
 /** The places with the user's text that would be lost with the page. */
 const texts = (): Place[] =>
   [...written()].flatMap(([place, before]) => {
-    const text = place.matches('select, [type=checkbox], [type=radio]') ? '' : textOf(place);
-    const isUploaded = (place.isContentEditable && !isForSubmit(place)) || place.matches(UPLOADED);
+    const text = place.matches('select, [type=checkbox], [type=radio]') ? '' : writtenIn(place);
+    const isEditor = place.isContentEditable || isHiddenEar(place);
+    const isUploaded = (isEditor && !isForSubmit(place)) || place.matches(UPLOADED);
     const isSent = isUploaded && globalThis.quibSavedWriting?.() === true;
-    const isMissed = text.trim() !== '' && text !== before && !isSent && place.checkVisibility() && !isStored(text);
+    const isMissed = text.trim() !== '' && text !== before && !isSent && place.checkVisibility() && !isStored(place);
     return isMissed ? place : [];
   });
 
@@ -127,8 +129,10 @@ function isForSubmit(place: Element): boolean {
   return frame ? isForSubmit(frame) : false;
 }
 
-/** Notes and drafts that the page has saved locally are not lost. */
-function isStored(text: string): boolean {
+/** Notes and drafts that the page has saved locally are not lost. Of what was typed into an editor, the longest line is enough. */
+function isStored(place: Place): boolean {
+  const lines = isHiddenEar(place) ? writtenIn(place).split('\n') : [writtenIn(place)];
+  const text = lines.reduce((long, line) => (line.length > long.length ? line : long));
   if (text.length < FORM_TEXT) return false; // such short text could occur anywhere
   const quoted = JSON.stringify(text).slice(1, -1);
   try {

@@ -1,5 +1,6 @@
 import { type CSSProperties, useEffect, useRef } from 'react';
 import { openedByKeyboard } from '../ui/overlay/focus.ts';
+import { focusPage } from '../ui/focus-page.ts';
 import { SiteAddress } from '../ui/site-address.tsx';
 import { DATE_INVALID, isCertificateError, type Trouble } from './page-trouble.ts';
 
@@ -38,6 +39,7 @@ export function TroubleCard({ trouble, style }: { trouble: Trouble & { recover()
   // Focuses the button, since the page that had focus is gone. It shows no focus ring if the user came by mouse.
   useEffect(() => {
     if (kind !== 'unresponsive') reload.current?.focus({ focusVisible: openedByKeyboard() });
+    return focusPage;
   }, [kind]);
   return (
     <section className={`trouble ${trouble.kind}`} style={style} role="alert">

@@ -25,6 +25,7 @@ import { followChosenSpeaker } from '../speaker.ts';
 import { styleScrollbars } from '../scrollbars.ts';
 import { suggestFromLists } from '../suggestions.ts';
 import { replaceTypedWords } from '../typed-word.ts';
+import { listenToEars } from '../writing/ears.ts';
 import { noteWriting, tellWriting } from '../writing/written.ts';
 
 const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
@@ -44,6 +45,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   if (voice) keepDoors(doors, voice, () => isTrustedOrigin(origin, trust) || isOfExtension(origin));
   watchLogins();
   tellWriting();
+  listenToEars();
   tellFilmsPointedAt();
   printWithoutStrangers();
   reportPrinting();

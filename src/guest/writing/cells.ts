@@ -2,7 +2,7 @@
  * Letters typed into fields that the page has taken away since, as spreadsheets do with the field of each cell: the text is now elsewhere on
  * the page, where we can't tell it from the page's own.
  */
-import { isHiddenEar } from './places.ts';
+import { isHiddenEar } from './ears.ts';
 import { type Place, placeOf } from './written.ts';
 
 const letters = new Map<Place, number>();

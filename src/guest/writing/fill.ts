@@ -86,7 +86,7 @@ const chosen = (place: Place): string[] => [...(place as HTMLSelectElement).sele
 async function fillRich(place: Place, markup: string, isCalm: () => boolean): Promise<boolean> {
   const { ownerDocument: own } = place;
   const isEmpty = readable(place, valueOf(place)) === '';
-  if (!isEmpty && !isCalm()) return false;
+  if (!isEmpty && !(isCalm() && document.hasFocus())) return false; // some editors notice no selection without the focus
   const selection = own.getSelection()!;
   const tell = (type: string, bubbles: boolean) =>
     own.hasFocus() || place.dispatchEvent(new FocusEvent(type, { bubbles, composed: true })); // otherwise, the engine does not notify the page
@@ -96,7 +96,6 @@ async function fillRich(place: Place, markup: string, isCalm: () => boolean): Pr
     tell('focus', false);
     tell('focusin', true);
     selection.selectAllChildren(place);
-    own.dispatchEvent(new Event('selectionchange')); // the engine's own event comes too late
   };
   put(select);
   if (!isEmpty) {
@@ -107,6 +106,7 @@ async function fillRich(place: Place, markup: string, isCalm: () => boolean): Pr
     }
     put(select);
   }
+  put(() => own.dispatchEvent(new Event('selectionchange'))); // the engine's own event comes too late
   const data = new DataTransfer();
   data.setData('text/html', markup);
   data.setData('text/plain', linesOf(parse(markup)).join('\n'));

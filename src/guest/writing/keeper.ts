@@ -8,7 +8,8 @@ import { report } from '../report.ts';
 import { hearUploads } from '../sent.ts';
 import { caretIn, goOnAt, placeInUse } from './caret.ts';
 import { fill, holds, isPart, isProse, isPutting, mayReplace, parse, textMark, valueOf } from './fill.ts';
-import { allPlaces, describe, find, isHiddenEar, isOfLogin, isSecretPlace, isSecretText } from './places.ts';
+import { isHiddenEar } from './ears.ts';
+import { allPlaces, describe, find, isOfLogin, isSecretPlace, isSecretText } from './places.ts';
 import { hintIn, noteWriting, type Place, placeOf, textOf, written } from './written.ts';
 
 const PAUSE_MS = 1000;
@@ -65,6 +66,7 @@ export class Keeper {
     });
     globalThis.quibSavedWriting = () => this.#sentAt > this.#writtenAt;
     globalThis.quibTellWriting = () => void this.#tell();
+    addEventListener('focus', () => void this.#give()); // some editors could not be filled without it
     navigation.addEventListener('navigate', ({ formData, sourceElement, userInitiated }) => {
       if (userInitiated) this.#refusedAt = -1; // the user leaves, not the page
       if (formData || userInitiated) this.#tell(formData && formOf(sourceElement));

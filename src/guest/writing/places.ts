@@ -90,20 +90,5 @@ export function isSecretPlace(place: Place): boolean {
   );
 }
 
-/** In pixels. A lower field is not meant for typing. */
-const LEAST_HEIGHT = 5;
-
-/**
- * Editors that render their own text receive keys through a hidden field. It contains a piece of the text, or the selection, and anything
- * put into it would be inserted into the text again.
- */
-export function isHiddenEar(place: Place): boolean {
-  if (!place.matches('textarea, input:not([type=checkbox], [type=radio])') || !place.checkVisibility()) return false;
-  const box = place.parentElement;
-  const isCut = box !== null && getComputedStyle(box).overflowY !== 'visible' && isLow(box);
-  return isCut || isLow(place) || !place.checkVisibility({ opacityProperty: true });
-}
-const isLow = (element: Element): boolean => element.getBoundingClientRect().height < LEAST_HEIGHT;
-
 export const isSecretText = (place: Place, value: string): boolean =>
   (place.localName === 'input' ? SECRET_LINE : SECRET_TEXT).test(value);

@@ -5,6 +5,10 @@ import { report } from '../report.ts';
 export type Place = HTMLElement;
 
 declare global {
+  interface HTMLElement {
+    /** Receives the keys for an editor that renders its own text. */
+    readonly editContext?: object | null;
+  }
   /** What each place contained before the user typed there. Shared with scripts that load later. */
   var quibWritten: Map<Place, string> | undefined;
   /** What each rich text showed before it got the focus: some editors put a hint there, such as "Type your message". */
@@ -69,7 +73,7 @@ function writes(event: KeyboardEvent): boolean {
 export function placeOf(target: EventTarget | undefined): Place | null {
   let element = target as HTMLElement | null;
   if (element?.nodeType !== Node.ELEMENT_NODE) return null;
-  if (element.matches('input, textarea, select')) return element;
+  if (element.matches('input, textarea, select') || element.editContext) return element;
   if (!element.isContentEditable) return null;
   if (element.ownerDocument.designMode === 'on') return element.ownerDocument.body;
   while (element.parentElement?.isContentEditable) element = element.parentElement;
