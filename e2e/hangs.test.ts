@@ -48,6 +48,16 @@ test('after a click in a hung page, shortcuts still work, and F5 reloads it', as
   await page.until('!globalThis.isOld');
 }, 60_000);
 
+test('a page that logs in an endless loop is interrupted before it stops the whole browser', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Chatty'] });
+  const frame = await app.window();
+  const page = await app.tab('Chatty');
+  await page.run('setTimeout(() => { for (let line = 0; ; line++) console.log(line); }); 0');
+  await page.until('true');
+  await frame.press('Control+t');
+  await frame.until("document.querySelectorAll('.tab').length === 2");
+}, 120_000);
+
 test('shortcuts pressed while a page hangs are discarded once it responds', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Letter'] });
   const frame = await app.window();

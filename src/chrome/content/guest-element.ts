@@ -17,6 +17,7 @@ import type { Stacks } from '../../shared/past.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import { answerField } from './page-dialog.ts';
 import { freePointer, keepEscape, lockPointer } from './pointer-lock.ts';
+import { watchLog } from './log-flood.ts';
 import { makeElement, prepareNext, takeElement } from './next-element.ts';
 import { layOver, placeOver } from './page-over.ts';
 import { pageRoom } from './page-room.ts';
@@ -172,6 +173,10 @@ class ControlledGuest implements GuestView {
     element.addEventListener('audiostatechanged', (event) =>
       request(['audible', token, (event as Event & { audible: boolean }).audible]),
     );
+    watchLog(element, () => {
+      console.warn('A page that logged without end was interrupted.');
+      request(['halt', token]);
+    });
     element.addEventListener('filtered', (event) => request(['filtered', token, (event as CustomEvent).detail]));
     let isShown: boolean | null = null;
     this.#size = new ResizeObserver(([size]) => {
