@@ -129,7 +129,7 @@ test('a tab dragged into a group lands where the list showed it, even if dragged
   expect(await frame.run("document.querySelectorAll('.lifted, .drag-sheet').length")).toBe(0);
 });
 
-test('a double-click opens a menu and leaves it open, and the next click closes it', async () => {
+test('a double-click does what a click does: it opens a menu or turns something on, and undoes neither', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   for (const [button, opened] of [
@@ -141,4 +141,10 @@ test('a double-click opens a menu and leaves it open, and the next click closes 
     await frame.click(button);
     await frame.until(`!document.querySelector('${opened}')?.checkVisibility()`);
   }
+  await frame.click('.brand');
+  const blocksAds = () => frame.run("document.querySelector('[data-id=adblock]').ariaChecked");
+  await frame.find('[data-id=adblock]');
+  const before = await blocksAds();
+  await frame.click('[data-id=adblock]', { count: 2 });
+  await expect.poll(blocksAds).not.toBe(before);
 });

@@ -109,7 +109,7 @@ const DRIFT = 12;
 /** Whether the user's last action was a key press: a menu that opens then highlights its first row. */
 export const openedByKeyboard = () => keyboard;
 
-/** Whether this is the second press of a double-click. Many people double-click everything, and would close what their first press opened. */
+/** Whether this is the second press of a double-click. Many people double-click everything, and would undo what their first press did. */
 export const isSecondPress = () => lastPress.isSecond;
 
 export function watchModality(): void {

@@ -202,7 +202,14 @@ const Row = memo(
       );
     }
     return (
-      <Base.CheckboxItem {...common} closeOnClick={false} checked={item.checked} onClick={() => pick(item)}>
+      <Base.CheckboxItem
+        {...common}
+        closeOnClick={false}
+        checked={item.checked}
+        onClick={({ detail }) => {
+          if (!item.stays || detail === 0 || !isSecondPress()) pick(item);
+        }}
+      >
         <RowBody row={item} />
       </Base.CheckboxItem>
     );
