@@ -419,12 +419,19 @@ test('text in the cells of a spreadsheet is not lost without a question, unless 
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const page = await app.tab('/page');
-  await page.run(`document.body.innerHTML = '<p>Ada</p>'; document.querySelector('p').onclick = ({ target }) => {
+  const build = `document.body.innerHTML = '<p>Ada</p>'; document.querySelector('p').onclick = ({ target }) => {
     const field = document.createElement('input');
     field.onchange = () => field.replaceWith(field.value);
     target.after(field);
     field.focus();
-  }; 0`);
+  }; 0`;
+  await page.run(build);
+  await page.click('p');
+  await page.type('Canceled by the user');
+  await page.run("Object.assign(document.querySelector('input'), { onchange: null }).remove()");
+  await page.press('F5');
+  await page.until("!document.querySelector('p')?.onclick");
+  await page.run(build);
   await page.click('p');
   await page.type('Good at fractions');
   await page.until("document.querySelector('input').value.endsWith('fractions')");

@@ -3,12 +3,13 @@
  * the page, where we can't tell it from the page's own.
  */
 import { isHiddenEar } from './ears.ts';
-import { type Place, placeOf } from './written.ts';
+import { type Place, placeOf, textOf } from './written.ts';
 
 const letters = new Map<Place, number>();
 /** Fields that were in sight during typing. Others always are hidden, as in terminals. */
 const seen = new WeakSet<Place>();
-let gone = 0;
+/** What was in fields that are no longer part of the page. */
+let gone: string[] = [];
 let path = '';
 
 /** `passes`: selects fields that nobody misses. */
@@ -19,9 +20,9 @@ export function noteCells(passes: string): void {
     if (location.pathname !== path) forget(); // the page shows something else, such as what was searched for
     if (!letters.has(place)) {
       if (place.matches(passes)) return;
-      for (const [old, count] of letters) {
+      for (const old of letters.keys()) {
         if (old.isConnected) continue;
-        if (seen.has(old)) gone += count;
+        if (seen.has(old)) gone.push(textOf(old));
         letters.delete(old);
       }
       setTimeout(() => isInSight(place) && seen.add(place)); // not while the key is being handled
@@ -36,7 +37,11 @@ export function noteCells(passes: string): void {
 
 export function lettersInCells(): number {
   if (location.pathname !== path) forget();
-  return [...letters].reduce((sum, [place, count]) => sum + (seen.has(place) && !isInSight(place) ? count : 0), gone);
+  const hidden = [...letters].filter(([place]) => seen.has(place) && !isInSight(place));
+  const texts = [...gone, ...hidden.flatMap(([place]) => (place.isConnected ? [] : textOf(place)))];
+  const page = texts.length > 0 ? (document.body?.textContent ?? '') : '';
+  const taken = texts.filter((text) => page.includes(text)); // the others were in dialogs that the user canceled
+  return taken.join('').length + hidden.reduce((sum, [place, count]) => sum + (place.isConnected ? count : 0), 0);
 }
 
 const isInSight = (place: Place): boolean =>
@@ -46,6 +51,6 @@ const isInSight = (place: Place): boolean =>
 
 function forget(): void {
   letters.clear();
-  gone = 0;
+  gone = [];
   path = location.pathname;
 }
