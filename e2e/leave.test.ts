@@ -203,9 +203,9 @@ const CALL = `(async () => {
   return new Promise((resolve) => { here.onconnectionstatechange = () => here.connectionState === 'connected' && resolve(true); });
 })()`;
 
-test('tabs with unsaved text or an active call are never hibernated', async () => {
+test('tabs with unsaved text, a beat made by mouse, or an active call are never hibernated', async () => {
   await using app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '2' } });
-  const titles = ['Letter', 'Call', 'Three', 'Four', 'Five'];
+  const titles = ['Letter', 'Call', 'Beat', 'Three', 'Four', 'Five'];
   const frame = await startWith(
     app,
     titles.map((title) => ({ url: `https://alpha.test/page?title=${title}`, title })),
@@ -219,16 +219,20 @@ test('tabs with unsaved text or an active call are never hibernated', async () =
   await call.run(CALL);
   await call.run('window.mark = 1'); // lost if the page reloads
   await new Promise((resolve) => setTimeout(resolve, 1500)); // the browser checks every second
+  await frame.click('text=Beat');
+  const beat = await app.tab('title=Beat');
+  await beat.run(`document.body.innerHTML = '<button onclick="this.disabled = true">Step</button>'.repeat(8); 0`);
+  for (let step = 1; step <= 5; step++) await beat.click(`button:nth-child(${step})`);
   const awake = (tabs: string[]) =>
     frame.until(
       `[...document.querySelectorAll('.tab:not(.asleep-tab) .row-title')].map((row) => row.innerText).join() === '${tabs}'`,
     );
 
-  for (const title of titles.slice(2)) {
+  for (const title of titles.slice(3)) {
     await frame.click(`text=${title}`);
     await app.tab(`title=${title}`);
   }
-  await awake(['Letter', 'Call', 'Five']);
+  await awake(['Letter', 'Call', 'Beat', 'Five']);
   await frame.press('Control+Shift+H');
   await frame.click('text=Ungrouped', { button: 'right' });
   await frame.click('text=Hibernate all tabs');
@@ -239,7 +243,7 @@ test('tabs with unsaved text or an active call are never hibernated', async () =
   await frame.click('text=Hibernate tab');
   await asksToLeave(frame);
   await frame.press('Enter');
-  await awake(['Letter', 'Call']);
+  await awake(['Letter', 'Call', 'Beat']);
   expect(await letter.run("document.querySelector('p').innerText")).toContain('Ada');
   expect(await call.run('window.mark')).toBe(1);
 });

@@ -173,6 +173,9 @@ export interface Contents extends Source<ContentsEvents> {
    */
   takePress(): boolean;
 
+  /** Has the page kept as one with typed text is: the user has made something in it, such as a recording. */
+  noteWork(): void;
+
   /** The addresses of all documents in the page: its own and those of its frames. */
   documentUrls(): string[];
 

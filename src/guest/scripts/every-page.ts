@@ -26,6 +26,7 @@ import { styleScrollbars } from '../scrollbars.ts';
 import { suggestFromLists } from '../suggestions.ts';
 import { replaceTypedWords } from '../typed-word.ts';
 import { listenToEars } from '../writing/ears.ts';
+import { tellMade } from '../writing/made.ts';
 import { noteWriting, tellWriting } from '../writing/written.ts';
 
 const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
@@ -46,6 +47,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   watchLogins();
   tellWriting();
   listenToEars();
+  tellMade();
   tellFilmsPointedAt();
   printWithoutStrangers();
   reportPrinting();

@@ -37,7 +37,11 @@ class InUse {
     }
     const wasHeard = this.#isHeard(page);
     const next = { ...NOTHING, ...this.#uses.get(page), ...use };
-    this.#uses.set(page, { ...next, recorded: next.recorded || next.video || next.audio });
+    if (!next.recorded && (next.video || next.audio)) {
+      next.recorded = true;
+      page.noteWork(); // the page may hold the only copy of a take long after the recording has ended
+    }
+    this.#uses.set(page, next);
     if (this.#isHeard(page) !== wasHeard) this.#tellCalls(page);
   }
 

@@ -436,6 +436,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.inTurn(() => this.emit(name, ...details));
   }
 
+  noteWork(): void {
+    this.told('written');
+  }
+
   /** The element is told right away, because it may be asked to close at that moment. */
   #touch(): void {
     if (this.touched || !this.element) return;

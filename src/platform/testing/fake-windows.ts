@@ -51,6 +51,10 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
     session.pages.add(this);
   }
 
+  noteWork(): void {
+    this.touched = true;
+  }
+
   async load(url: string): Promise<void> {
     this.wanted = url;
     const load = { url, mainFrame: true, sameDocument: false };

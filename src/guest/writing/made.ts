@@ -1,0 +1,38 @@
+import { report } from '../report.ts';
+
+/** Reading a page takes fewer presses: on its notices, its menu, and "Show more". */
+const PLACES = 5;
+const DRAWN = 'canvas, svg, svg *';
+
+/**
+ * Reports once per document that the user has made something there with the mouse, such as a beat or a drawing, or has given it files. It
+ * would be lost with the page as typed text is, and there is no field that could tell.
+ */
+export function tellMade(): void {
+  const places = new Set<unknown>();
+  const ended = new AbortController();
+  const tell = () => {
+    ended.abort();
+    report('quib:written');
+  };
+  const hear = (event: MouseEvent) => {
+    const [target] = event.composedPath();
+    if (!event.isTrusted || event.button !== 0 || !(target instanceof Element) || target.closest('a[href]')) return;
+    places.add(target.matches(DRAWN) ? `${event.pageX} ${event.pageY}` : target);
+    if (places.size >= PLACES) tell();
+  };
+  const options = { capture: true, passive: true, signal: ended.signal };
+  addEventListener('pointerdown', hear, options);
+  addEventListener('pointerup', hear, options);
+  addEventListener(
+    'drop',
+    (event) => (event.isTrusted && event.dataTransfer?.files.length ? tell() : hear(event)),
+    options,
+  );
+  // What was pressed to get to another view of the page comes back with its address.
+  navigation.addEventListener(
+    'currententrychange',
+    ({ navigationType }) => navigationType === 'push' && places.clear(),
+    options,
+  );
+}
