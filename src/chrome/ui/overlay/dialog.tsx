@@ -4,7 +4,7 @@ import { type ReactNode, useEffect, useRef } from 'react';
 import { keepOutOfFullScreen } from '../full-screen.ts';
 import { useRootMark } from '../root-mark.ts';
 import { useDimmedRim } from '../window-rim.ts';
-import { firstFocus, keepTabInside, useFocusReturn, useKeepFocus } from './focus.ts';
+import { firstFocus, isSecondPress, keepTabInside, useFocusReturn, useKeepFocus } from './focus.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
@@ -53,8 +53,8 @@ export function Dialog({
   return (
     <Base.Root
       open
-      onOpenChange={(next) => {
-        if (!next) onClose();
+      onOpenChange={(next, { reason }) => {
+        if (!next && !(reason === 'outside-press' && isSecondPress())) onClose();
       }}
     >
       <Base.Portal>
