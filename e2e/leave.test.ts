@@ -316,6 +316,20 @@ test('navigating or closing a window asks about an unsent letter, but not about 
   await expect.poll(() => app.windows(), { timeout: 20_000 }).toHaveLength(1);
 });
 
+test('typed text is not lost without a question while the next page is pending', async () => {
+  const app = await sharedApp('https://alpha.test/form');
+  const frame = await app.window();
+  const page = await app.tab('/form');
+  await page.click('textarea');
+  await page.type('Dear tax office');
+  await page.run("void setTimeout(() => { location.href = '/never'; })");
+  await frame.find('.tab .loading-pip');
+  await frame.press('Control+r');
+  await asksToLeave(frame, 'Reload');
+  await frame.click('.page-dialog [value=yes]');
+  await page.until("document.querySelector('textarea').value === ''");
+});
+
 test('text that the page saved itself causes no prompt, unless its server rejected it', async () => {
   const app = await sharedApp('https://alpha.test/editor');
   const frame = await app.window();

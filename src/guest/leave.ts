@@ -3,6 +3,7 @@
  * this script does: they get the same event, and their answer counts.
  */
 import { LEAVE_QUESTION, RELOAD_QUESTION } from '../shared/guest-reports.ts';
+import type { LeaveQuestion } from '../shared/guest-wire.ts';
 import { lettersInCells, noteCells } from './writing/cells.ts';
 import { isHiddenEar, writtenIn } from './writing/ears.ts';
 import { noteWriting, type Place, written } from './writing/written.ts';
@@ -35,6 +36,10 @@ export function guardWork(): void {
   globalThis.quibMinds = (way) => !staysHere(way) && wantsToStay();
   globalThis.quibHoldsWork = () => wantsToStay() || hasFilledField();
   globalThis.quibWouldMiss = (way) => !staysHere(way) && (wantsToStay() || hasFilledForm());
+  for (const question of ['quibMinds', 'quibWouldMiss'] satisfies LeaveQuestion[])
+    addEventListener(question, (event) => {
+      if (globalThis[question]((event as CustomEvent<Way>).detail)) event.preventDefault();
+    });
   noteWriting();
   noteCells(PASSING_FIELDS);
   // The frame asks before it navigates the page. This covers the page's own links, forms, and scripts.

@@ -8,6 +8,7 @@ import {
   type GuestNews,
   type GuestRequest,
   type GuestState,
+  type LeaveQuestion,
   type PagePlace,
   type PageRoom,
   type PageToLay,
@@ -291,6 +292,12 @@ class ControlledGuest implements GuestView {
     const runs = this.element.executeScript({ code: '0', runAt: 'document_start' }).catch(() => {});
     const isPaused = this.#answer((id) => ['paused', this.token, id]).catch(() => false);
     await Promise.race([runs, isPaused.then((paused) => paused || runs)]);
+  }
+
+  async objects(question: LeaveQuestion, way: string | number | null): Promise<boolean> {
+    const code = `!dispatchEvent(new CustomEvent('${question}', { cancelable: true, detail: ${JSON.stringify(way)} }))`;
+    const [objects] = await this.element.executeScript({ code, runAt: 'document_start' });
+    return objects === true;
   }
 
   setHanging(hanging: boolean): void {

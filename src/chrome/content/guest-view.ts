@@ -2,6 +2,7 @@
  * A visited page as the chrome page holds it: an element in the document, with a copy of the page's state next to it, so that everything
  * can be read during an event. `createGuestView` (guest-element.ts) builds one on the engine's own element.
  */
+import type { LeaveQuestion } from '../../shared/guest-wire.ts';
 import type { TimedKey } from '../../shared/page-key.ts';
 import type { Past, Stacks } from '../../shared/past.ts';
 
@@ -83,6 +84,8 @@ export interface GuestView {
    * `run` gets no response.
    */
   answers(): Promise<void>;
+  /** Asks the current page whether it objects to `way`. Also works while the next page is pending. */
+  objects(question: LeaveQuestion, way: string | number | null): Promise<boolean>;
   /** Tells the main process whether the page is unresponsive. */
   setHanging(hanging: boolean): void;
   setMuted(muted: boolean): void;

@@ -25,10 +25,10 @@ export async function minds(
 ): Promise<boolean | null> {
   if (end === 'sleep' && view.written) return true;
   const late = new Promise<null>((resolve) => setTimeout(resolve, patience, null));
-  const question = `${end === 'tab' ? 'quibMinds' : 'quibWouldMiss'}(${JSON.stringify(way)})`;
+  const question = end === 'tab' ? 'quibMinds' : 'quibWouldMiss';
   const answer = view
     .heard()
-    .then(() => view.run(question))
+    .then(() => (view.loading ? view.objects(question, way) : view.run(`${question}(${JSON.stringify(way)})`)))
     .then(
       (answer) => answer === true,
       () => false,

@@ -62,6 +62,7 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
     stop() {},
     run: async () => null,
     async answers() {},
+    objects: async () => false,
     setHanging() {},
     setMuted() {},
     rest() {},
