@@ -114,12 +114,26 @@ export type DownloadSource = { contents: Contents | null; session: SessionDownlo
 export class Downloads {
   readonly #host: DownloadHost;
   readonly #running = new Map<string, Download>();
+  #done: PromiseWithResolvers<void> | null = null;
   /** Events of downloads that wait for their page or for the user's decision. */
   readonly #early = new Map<string, Fields[]>();
 
   constructor(host: DownloadHost) {
     this.#host = host;
     void placeLeftFiles(host.desk);
+  }
+
+  /** The end of all running downloads. Null if there are none. */
+  get done(): Promise<void> | null {
+    if (this.#running.size === 0) return null;
+    this.#done ??= Promise.withResolvers();
+    return this.#done.promise;
+  }
+
+  #tellDone(): void {
+    if (this.#running.size > 0) return;
+    this.#done?.resolve();
+    this.#done = null;
   }
 
   /** Runs each time the engine starts. Deletes what an earlier run left unfinished. */
@@ -130,6 +144,7 @@ export class Downloads {
       item.emit('done', { state: 'interrupted' });
     }
     this.#running.clear();
+    this.#tellDone();
     this.#early.clear();
     rmSync(folder, { recursive: true, force: true });
     mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -218,6 +233,7 @@ export class Downloads {
     }
     if (state === 'inProgress') return;
     this.#running.delete(guid);
+    this.#tellDone();
     if (state === 'completed' && !item.cancelled) {
       try {
         const places = [item.savePath, ...(item.otherPath ? [item.otherPath] : [])];

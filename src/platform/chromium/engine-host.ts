@@ -118,6 +118,17 @@ export class EngineHost extends Emitter<EngineEvents> {
     }
   };
 
+  /**
+   * Keeps a blank window off screen until `end`. Without any window left, the engine would ask whether to cancel the running downloads, and
+   * the window that was closing would stay as a picture of itself.
+   */
+  async keepWindow(end: Promise<void>): Promise<void> {
+    const { connection } = this;
+    const targetId = await this.#create(OFF_SCREEN);
+    putAway(connection, targetId);
+    void end.then(() => connection.send('Target.closeTarget', { targetId })).catch(() => {}); // gone with the engine
+  }
+
   async #create(kind: Fields): Promise<string> {
     const { connection } = this;
     this.#asked++;

@@ -17,6 +17,9 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   contents: Page;
   destroyed = false;
   visible = false;
+  closing = false;
+  /** What the engine needs before the window closes. Null if it can close at once. */
+  beforeClose: () => Promise<void> | null = () => null;
   focused = false;
   minimized = false;
   maximized = false;
@@ -160,7 +163,10 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   }
   /** Closes the window, even while the engine is still opening it. */
   close(): void {
-    if (this.frame.target) this.frame.close();
+    this.closing = true;
+    const ready = this.frame.target && this.beforeClose();
+    if (ready) void ready.finally(() => this.frame.close());
+    else if (this.frame.target) this.frame.close();
     else queueMicrotask(() => this.frame.destroy());
   }
 

@@ -222,6 +222,10 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       guests.expectEach(token, frame, shows);
       return { launch, wished: (...wish) => guests.wished(...wish) };
     },
+    beforeLast() {
+      const { done } = downloads;
+      return done && host.keepWindow(done).catch(() => {}); // the engine then asks
+    },
   });
   const hidden = new HiddenPages({ pages, guests, windows });
   pages.openHidden = ({ session, url }) => hidden.open({ session: session as PartitionSession, ...(url && { url }) });

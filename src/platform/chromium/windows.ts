@@ -69,6 +69,7 @@ export class EngineWindows
   readonly #prepareShell: (options: ShellWindowOptions, frame: Page) => Launch;
   readonly #prepareSmall: (options: SmallWindowOptions) => Launch;
   readonly #preparePage: PreparePage;
+  readonly #beforeLast: () => Promise<void> | null;
   readonly #windows = new Set<EngineWindow>();
   /** How to open shell windows and windows with a page of their own, also again after an engine restart. */
   readonly #openers = new WeakMap<EngineWindow, (bounds: Partial<Rect>) => Promise<void>>();
@@ -85,11 +86,14 @@ export class EngineWindows
       prepareShell,
       prepareSmall,
       preparePage,
+      beforeLast,
     }: {
       smallSession: Page['session'];
       prepareShell: (options: ShellWindowOptions, frame: Page) => Launch;
       prepareSmall: (options: SmallWindowOptions) => Launch;
       preparePage: PreparePage;
+      /** What the last window has to wait for before it closes. */
+      beforeLast: () => Promise<void> | null;
     },
   ) {
     super();
@@ -97,6 +101,7 @@ export class EngineWindows
     this.#smallSession = smallSession;
     this.#prepareSmall = prepareSmall;
     this.#preparePage = preparePage;
+    this.#beforeLast = beforeLast;
     this.#pages = pages;
     this.#launch = launch;
     this.#prepareShell = prepareShell;
@@ -269,6 +274,7 @@ export class EngineWindows
 
   #add(window: EngineWindow): void {
     this.#windows.add(window);
+    window.beforeClose = () => ([...this.#windows].every(({ closing }) => closing) ? this.#beforeLast() : null);
     window.frame.once('destroyed', () => window.gone());
     window.once('closed', () => {
       this.#windows.delete(window);
