@@ -2,7 +2,7 @@
  * Chromium 156 passes every line that a page logs through its main thread to this document. An endless loop that logs would stop the whole
  * browser within a second and fill its memory.
  */
-const FLOOD = 10_000;
+const FLOOD = 5000;
 const WITHIN_MS = 1000;
 /** The lines that have piled up still arrive for this long. */
 const DRAIN_MS = 20_000;
