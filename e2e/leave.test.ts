@@ -203,7 +203,7 @@ const CALL = `(async () => {
   return new Promise((resolve) => { here.onconnectionstatechange = () => here.connectionState === 'connected' && resolve(true); });
 })()`;
 
-test('tabs with unsaved text, a beat made by mouse, or an active call are never hibernated', async () => {
+test('tabs with unsaved text, a beat made without a field, or an active call are never hibernated', async () => {
   await using app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '2' } });
   const titles = ['Letter', 'Call', 'Beat', 'Three', 'Four', 'Five'];
   const frame = await startWith(
@@ -222,7 +222,8 @@ test('tabs with unsaved text, a beat made by mouse, or an active call are never 
   await frame.click('text=Beat');
   const beat = await app.tab('title=Beat');
   await beat.run(`document.body.innerHTML = '<button onclick="this.disabled = true">Step</button>'.repeat(8); 0`);
-  for (let step = 1; step <= 5; step++) await beat.click(`button:nth-child(${step})`);
+  for (let step = 1; step <= 4; step++) await beat.click(`button:nth-child(${step})`);
+  await beat.press('k');
   const awake = (tabs: string[]) =>
     frame.until(
       `[...document.querySelectorAll('.tab:not(.asleep-tab) .row-title')].map((row) => row.innerText).join() === '${tabs}'`,

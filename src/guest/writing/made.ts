@@ -5,8 +5,8 @@ const PLACES = 5;
 const DRAWN = 'canvas, svg, svg *';
 
 /**
- * Reports once per document that the user has made something there with the mouse, such as a beat or a drawing, or has given it files. It
- * would be lost with the page as typed text is, and there is no field that could tell.
+ * Reports once per document that the user has made something there without a field, such as a beat, a drawing, or a tune, or has given it
+ * files. It would be lost with the page, as typed text is.
  */
 export function tellMade(): void {
   const places = new Set<unknown>();
@@ -15,15 +15,22 @@ export function tellMade(): void {
     ended.abort();
     report('quib:written');
   };
+  const add = (place: unknown) => {
+    places.add(place);
+    if (places.size >= PLACES) tell();
+  };
   const hear = (event: MouseEvent) => {
     const [target] = event.composedPath();
     if (!event.isTrusted || event.button !== 0 || !(target instanceof Element) || target.closest('a[href]')) return;
-    places.add(target.matches(DRAWN) ? `${event.pageX} ${event.pageY}` : target);
-    if (places.size >= PLACES) tell();
+    add(target.matches(DRAWN) ? `${event.pageX} ${event.pageY}` : target);
+  };
+  const hearKey = ({ isTrusted, key, code, ctrlKey, metaKey }: KeyboardEvent) => {
+    if (isTrusted && /^\S$/.test(key) && !ctrlKey && !metaKey) add(code); // not the keys that scroll
   };
   const options = { capture: true, passive: true, signal: ended.signal };
   addEventListener('pointerdown', hear, options);
   addEventListener('pointerup', hear, options);
+  addEventListener('keydown', hearKey, options);
   addEventListener(
     'drop',
     (event) => (event.isTrusted && event.dataTransfer?.files.length ? tell() : hear(event)),
