@@ -79,4 +79,13 @@ test('killing the main process leaves no processes behind, and the next start re
   await until(() => app.processes().length === 0, 'the end of the engine');
   await app.start();
   await (await app.window()).until("document.body.innerText.includes('Kept')");
+
+  await go(app, 'https://closed.test/later');
+  await (await app.window()).until("document.body.innerText.includes('Reload')");
+  await until(() => app.read('dock-store.json')?.includes('closed.test/later'), 'the address that could not be opened');
+  await app.kill();
+  await app.start();
+  await (await app.window()).until(
+    "document.querySelector('[data-id=address]').textContent.includes('closed.test/later')",
+  );
 });

@@ -4,6 +4,7 @@
  * windows did and sends the result. So a tab that was just opened or closed never flickers, and no change gets lost.
  */
 import {
+  atNextStart,
   dockStructure,
   namingKnown,
   recallKnown,
@@ -80,8 +81,7 @@ export class DockClient {
    */
   storeChanged(): void {
     if (this.#failed || !this.#changed()) return;
-    if (!this.#callOff || !this.#published || !sameTopology(this.#published, dockStructure(this.#options.model())))
-      void this.write();
+    if (!this.#callOff || !this.#published || !sameTopology(this.#published, this.#dock())) void this.write();
   }
 
   /** Also writes the model if only the active tab, active app, or split changed. Resolves when main has answered. */
@@ -90,8 +90,9 @@ export class DockClient {
     if (!this.#started || model.tabs.length === 0) return;
     this.#pause(PAUSE_MS);
     this.#failed = false;
-    const { tabs, apps, groups } = namingKnown(this.#published, dockStructure(model));
-    this.#published = dockStructure(model);
+    const dock = this.#dock();
+    const { tabs, apps, groups } = namingKnown(this.#published, dock);
+    this.#published = dock;
     this.#underWay++;
     const { activeTabId, activeAppId, split } = model;
     await this.#options
@@ -166,9 +167,9 @@ export class DockClient {
     Object.assign(this.#renamed, renamed);
     const model = this.#options.model();
     const lists = showDock(patch, renameDock(dockStructure(model), renamed));
-    this.#published = lists;
+    this.#published = toStore(lists);
     this.#elsewhere.clear();
-    lists.tabs.forEach(({ id, url }, position) => {
+    this.#published.tabs.forEach(({ id, url }, position) => {
       const tab = patch.tabs[position]!;
       if (tab.url !== url) this.#elsewhere.set(id, { url, tab });
     });
@@ -191,10 +192,26 @@ export class DockClient {
     if (!this.#started) return false;
     if (!this.#published) return true;
     const { tabs, apps, groups } = this.#published;
-    const model = this.#options.model();
-    if (model.tabs === tabs && model.apps === apps && model.groups === groups) return false;
-    return shareRecords(this.#published, dockStructure(model)) !== this.#published;
+    const dock = this.#dock();
+    if (dock.tabs === tabs && dock.apps === apps && dock.groups === groups) return false;
+    return shareRecords(this.#published, dock) !== this.#published;
   }
+
+  #dock(): DockStructure {
+    return toStore(dockStructure(this.#options.model()));
+  }
+}
+
+const stored = new WeakMap<ChromeTab[], ChromeTab[]>();
+
+/** The window's dock as other windows and the next start need it: an address that can't be opened now must not be lost. */
+function toStore({ tabs, apps, groups }: DockStructure): DockStructure {
+  let list = stored.get(tabs);
+  if (!list) {
+    list = tabs.some((tab) => atNextStart(tab) !== tab) ? tabs.map(atNextStart) : tabs;
+    stored.set(tabs, list);
+  }
+  return { tabs: list, apps, groups };
 }
 
 function after(ms: number, run: () => void): () => void {

@@ -95,6 +95,24 @@ export function withoutOwnFields(tab: ChromeTab): ChromeTab {
   return sent;
 }
 
+/**
+ * The tab at the address that its next page starts with. If a page is still loading or couldn't be opened, that is the one the user asked
+ * for, which has no name or icon yet.
+ */
+export function atNextStart(tab: ChromeTab): ChromeTab {
+  const { goingTo, url, title, backStack = [] } = tab;
+  if (!goingTo || goingTo === url || tab.hibernated) return tab;
+  return {
+    ...tab,
+    url: goingTo,
+    title: '',
+    favicon: undefined,
+    goingTo: undefined,
+    backStack: title ? [...backStack, url] : backStack, // a tab without a title has never shown its address
+    fwdStack: undefined,
+  };
+}
+
 /** Removes the state of a window's live pages, which does not apply where the dock goes: to disk and to new windows. */
 export function withoutPages(dock: DockStructure): DockStructure {
   const rests = (tab: ChromeTab) =>

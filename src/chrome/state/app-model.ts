@@ -1,4 +1,5 @@
 /** Everything that can happen to tabs, apps, and groups, as pure functions. A function that finds nothing to change returns its input. */
+import { atNextStart } from '../../shared/dock.ts';
 import type { ChromeTab, DockApp, TabGroup } from '../../shared/records.ts';
 import { isInScope } from '../../shared/web-address.ts';
 import { wakeTabs } from '../../shared/split.ts';
@@ -8,7 +9,6 @@ import { liveTabs, maxLiveTabs } from './live-tabs.ts';
 import type { PageManifest } from '../../shared/bridge/sites.ts';
 import { isRealPwa, pickIconForDpi, verdicts } from './pwa-verdict-cache.ts';
 import { inGroup, isBeyondSaved, isPutAway, isSaved, putAway, savedHere } from './saved-tab.ts';
-import { shownPage } from './shown-page.ts';
 import type { DockSlice, SavedPage } from './types.ts';
 
 type GroupMeta = { title?: string; icon?: string; color?: string };
@@ -157,19 +157,9 @@ export function hibernateTabs(
   return { tabs: sleeping.size > 0 ? tabs.map((tab) => (sleeping.has(tab.id) ? asleep(tab) : tab)) : tabs };
 }
 
-/** If a page was still loading or couldn't be opened, the tab wakes up at that page. */
 function asleep(tab: ChromeTab): ChromeTab {
-  const shown = shownPage(tab);
-  const isElsewhere = shown.url !== tab.url;
-  return {
-    ...(isElsewhere ? shown : tab),
-    // A tab without a title has never shown its address.
-    ...(isElsewhere && { backStack: [...(tab.backStack ?? []), ...(tab.title ? [tab.url] : [])], fwdStack: undefined }),
-    hibernated: true,
-    loading: false,
-    cachedUrl: shown.url,
-    goingTo: undefined,
-  };
+  const next = atNextStart(tab);
+  return { ...next, hibernated: true, loading: false, cachedUrl: next.url, goingTo: undefined };
 }
 
 export const wakeTab = ({ tabs }: Pick<DockSlice, 'tabs'>, tabId: string): { tabs: ChromeTab[] } => ({
