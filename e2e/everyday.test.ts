@@ -180,6 +180,33 @@ test('find in page goes through the page and its frames in reading order and scr
   await isAt('nowhere');
 });
 
+test('find in page scrolls to text in fields, and leaves the text, the selection, and passwords alone', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await page.run(`document.body.innerHTML = '<input type=password value="a needle"><textarea rows=3></textarea><p><input size=9>';
+    const [, area, line] = globalThis.fields = document.querySelectorAll('input, textarea');
+    area.value = 'hay\\n'.repeat(99) + 'Needle' + '\\nhay'.repeat(99);
+    line.value = 'hay '.repeat(99) + 'needle';
+    globalThis.before = [area.selectionStart, line.selectionStart, area.value, line.value].join();
+    0`);
+  await page.press('Control+f');
+  await frame.until("document.activeElement.matches('.find-bar input')");
+  await frame.type('needle');
+  for (const field of [1, 2, 1]) {
+    await page.until(`(() => {
+      const spot = [...(CSS.highlights.get('quib-find-current') ?? [])][0]?.getBoundingClientRect();
+      const { left, right, top, bottom } = fields[${field}].getBoundingClientRect();
+      return spot && spot.left >= left && spot.right <= right && spot.top >= top && spot.bottom <= bottom;
+    })()`);
+    await frame.press('Enter');
+  }
+  expect(await page.run("CSS.highlights.get('quib-find').size")).toBe(2);
+  const now = '[fields[1].selectionStart, fields[2].selectionStart, fields[1].value, fields[2].value].join()';
+  expect(await page.run(`${now} === before`)).toBe(true);
+  await frame.press('Escape');
+});
+
 test('a PDF shows its file name, keeps browser shortcuts working, and says that it cannot be searched', async () => {
   const app = await sharedApp(`https://alpha.test/report?name=${encodeURIComponent('../März\n.pdf')}`);
   const frame = await app.window();

@@ -9,9 +9,15 @@ const MOST = 2000;
 /** Long pages are searched in slices of this length, so that scrolling and typing stay responsive. */
 const SLICE_MS = 8;
 
+type Field = (HTMLInputElement | HTMLTextAreaElement) & {
+  createValueRange(start: number, end: number): Match['range'];
+};
+/** `place` is the field or the text in which the match starts. */
+type Match = { place: Field | Text; range: AbstractRange & Pick<Range, 'getBoundingClientRect'> };
+
 export function startFind(): void {
   const frame = String(Math.random()); // identifies this document among the page's frames
-  let matches: Range[] = [];
+  let matches: Match[] = [];
   let sheet: CSSStyleSheet | null = null;
   let latest = 0;
 
@@ -35,12 +41,12 @@ export function startFind(): void {
       sheet.replaceSync(STYLE);
     }
     if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet);
-    CSS.highlights.set('quib-find', new Highlight(...matches));
+    CSS.highlights.set('quib-find', new Highlight(...matches.map(({ range }) => range)));
   });
   quibHost.on('quib:show-found', (wanted, index) => {
     const current = wanted === frame ? matches[index as number] : undefined;
     if (!current) return void CSS.highlights.delete('quib-find-current');
-    const mark = new Highlight(current);
+    const mark = new Highlight(current.range);
     mark.priority = 1;
     CSS.highlights.set('quib-find-current', mark);
     reveal(current);
@@ -49,15 +55,18 @@ export function startFind(): void {
 }
 
 /** Returns null if the search has been canceled. */
-async function find(wanted: string, isWanted: () => boolean): Promise<Range[] | null> {
+async function find(wanted: string, isWanted: () => boolean): Promise<Match[] | null> {
   const needle = wanted.toLowerCase();
   if (!needle || !document.body || !innerWidth || !innerHeight) return []; // frames without a size are not for reading
-  const nodes: Text[] = [];
-  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
-  while (walker.nextNode()) nodes.push(walker.currentNode as Text);
+  const nodes: Match['place'][] = [];
+  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+  while (walker.nextNode()) {
+    const node = walker.currentNode;
+    if (isText(node) || isField(node)) nodes.push(node);
+  }
 
-  // One string for the whole page, so that matches can span several elements. Blocks are kept apart.
-  const pieces: { node: Text; from: number }[] = [];
+  // One string for the whole page, so that matches can span several elements. Blocks and fields are kept apart.
+  const pieces: { node: Match['place']; from: number }[] = [];
   let all = '';
   let block: Element | null = null;
   let pause = performance.now() + SLICE_MS;
@@ -69,17 +78,19 @@ async function find(wanted: string, isWanted: () => boolean): Promise<Range[] | 
   };
   for (const node of nodes) {
     if (isTimeUp() && !(await goOn())) return null;
-    const parent = node.parentElement;
-    if (!parent || /^(SCRIPT|STYLE|NOSCRIPT|TEXTAREA|OPTION)$/.test(parent.tagName) || !canBeSeen(parent)) continue;
+    const parent = isText(node) ? node.parentElement : node;
+    if (!parent || !canBeSeen(parent)) continue;
+    if (parent !== node && /^(SCRIPT|STYLE|NOSCRIPT|TEXTAREA|OPTION)$/.test(parent.tagName)) continue;
     const around = parent.closest(
-      'p, div, li, td, th, h1, h2, h3, h4, h5, h6, section, article, pre, blockquote, dt, dd, button, body',
+      'input, textarea, p, div, li, td, th, h1, h2, h3, h4, h5, h6, section, article, pre, blockquote, dt, dd, button, body',
     );
     if (around !== block) all += '\n';
     block = around;
     pieces.push({ node, from: all.length });
-    all += node.data.toLowerCase().padEnd(node.length).slice(0, node.length);
+    const text = textOf(node);
+    all += text.toLowerCase().padEnd(text.length).slice(0, text.length);
   }
-  const found: Range[] = [];
+  const found: Match[] = [];
   let piece = 0;
   if (!(await goOn())) return null;
   for (
@@ -93,13 +104,29 @@ async function find(wanted: string, isWanted: () => boolean): Promise<Range[] | 
     let last = piece;
     while (last + 1 < pieces.length && pieces[last + 1]!.from < end) last++;
     const [first, final] = [pieces[piece]!, pieces[last]!];
-    if (start - first.from > first.node.length || end - final.from > final.node.length) continue; // changed meanwhile
-    const range = document.createRange();
-    range.setStart(first.node, start - first.from);
-    range.setEnd(final.node, end - final.from);
-    found.push(range);
+    const [from, to] = [start - first.from, end - final.from];
+    if (from > textOf(first.node).length || to > textOf(final.node).length) continue; // changed meanwhile
+    found.push({ place: first.node, range: rangeOf(first.node, from, final.node, to) });
   }
   return found;
+}
+
+const isText = (node: Node): node is Text => node.nodeType === Node.TEXT_NODE;
+
+/** Whether the engine can mark the text in this field. Passwords can't be read, so they aren't searched. */
+const isField = (node: Node): node is Field =>
+  node instanceof HTMLTextAreaElement ||
+  (node instanceof HTMLInputElement && /^(text|search|url|tel)$/.test(node.type));
+
+/** The page may turn a field into one for passwords at any time. */
+const textOf = (node: Match['place']): string => (isText(node) ? node.data : isField(node) ? node.value : '');
+
+function rangeOf(first: Match['place'], from: number, final: Match['place'], to: number): Match['range'] {
+  if (!isText(first)) return first.createValueRange(from, to);
+  const range = document.createRange();
+  range.setStart(first, from);
+  range.setEnd(final, to);
+  return range;
 }
 
 /** Whether the element is visible, or would be once its `details` is opened. */
@@ -107,8 +134,8 @@ const canBeSeen = (element: Element): boolean =>
   element.checkVisibility({ visibilityProperty: true }) ||
   (element.closest('details:not([open])') !== null && element.getClientRects().length > 0);
 
-function firstInView(matches: Range[]): number {
-  const index = matches.findIndex((match) => match.getBoundingClientRect().bottom > 0);
+function firstInView(matches: Match[]): number {
+  const index = matches.findIndex(({ range }) => range.getBoundingClientRect().bottom > 0);
   return Math.max(index, 0);
 }
 
@@ -121,12 +148,14 @@ function pathOf(frame: Window): number[] {
   return [...pathOf(parent), place];
 }
 
-function beforeFrames(matches: Range[]): number[] {
+function beforeFrames(matches: Match[]): number[] {
   const before: number[] = [];
   for (const element of document.querySelectorAll<HTMLIFrameElement>('iframe, frame')) {
     for (let place = 0; place < window.length; place++) {
       if (window[place] !== element.contentWindow) continue;
-      const next = matches.findIndex((match) => match.comparePoint(element, 0) < 0);
+      const next = matches.findIndex(
+        ({ place }) => element.compareDocumentPosition(place) & Node.DOCUMENT_POSITION_FOLLOWING,
+      );
       before[place] = next < 0 ? matches.length : next;
     }
   }
@@ -134,15 +163,15 @@ function beforeFrames(matches: Range[]): number[] {
 }
 
 /** Centers a match in every scroll container around it; its own element may be larger than all of them. */
-function reveal(match: Range): void {
-  const parent = match.startContainer.parentElement;
+function reveal({ place, range }: Match): void {
+  const parent = isText(place) ? place.parentElement : place;
   for (let details = parent?.closest('details'); details; details = details.parentElement?.closest('details'))
     details.open = true;
   for (let around = parent; around; around = around.parentElement) {
     const isPage = around === document.scrollingElement;
     if (!isPage && getComputedStyle(around).overflow === 'visible') continue;
     const view = isPage ? new DOMRect(0, 0, innerWidth, innerHeight) : around.getBoundingClientRect();
-    const spot = match.getBoundingClientRect();
+    const spot = range.getBoundingClientRect();
     const isBeside = spot.left < view.left || spot.right > view.right;
     const isAbove = spot.top < view.top || spot.bottom > view.bottom;
     around.scrollBy({
