@@ -53,6 +53,23 @@ test('the inspector shows console output and requests, evaluates code, and throt
   await page.until(reached);
 }, 120_000);
 
+test('while the inspector is open, endless logging is stopped, but long logs and debugger statements are not', async () => {
+  await command('Inspector');
+  await frame.click('[aria-label=Views] :nth-child(1)');
+  await shows('title=Second');
+  await page.run(
+    "for (let line = 0; line < 30_000; line++) console.log(line); setTimeout(() => { debugger; done = 'log' }); 0",
+  );
+  await page.until("globalThis.done === 'log'");
+  await page.run('setTimeout(() => { for (let line = 0; ; line++) console.log({ line, list: [line] }); }); 0');
+  await shows('A script that logged in an endless loop was stopped.');
+  await page.run("setTimeout(() => { done = 'loop' }); 0");
+  await page.until("globalThis.done === 'loop'");
+  await picture('endless-log');
+  await page.run('console.clear()'); // or the next inspection would get it all again
+  await frame.click('[data-id=panel-inspect] [aria-label=Close]');
+}, 120_000);
+
 test('picking an element in the page reveals it in the tree, and storage can be viewed and edited', async () => {
   await page.run("document.cookie = 'taste=sweet'; localStorage.setItem('colour', 'red')");
   await command('Inspector');

@@ -48,6 +48,10 @@ export class PageConsole {
     this.#add('page', [], { text: fromEngineAddress(url) });
   }
 
+  interrupted(): void {
+    this.#add('warn', [{ type: 'text', text: 'A script that logged in an endless loop was stopped.' }], {});
+  }
+
   heard(sessionId: string, method: string, params: Fields): void {
     if (method === 'Runtime.consoleAPICalled') {
       const { type, args, stackTrace, timestamp } = params;
