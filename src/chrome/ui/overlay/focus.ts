@@ -83,7 +83,10 @@ export function useKeepFocus(popup: RefObject<HTMLElement | null>): void {
   }, [popup]);
 }
 
-/** Keeps focus in a menu. Pages under a menu can't be clicked, so a page that takes focus anyway has just loaded, and must give it back. */
+/**
+ * Keeps focus in a menu or box that covers the pages. These can't be clicked then, so a page that takes focus anyway has just loaded, or
+ * got it back late from the menu that led here, and must give it back.
+ */
 export function useHoldKeyboard(open: boolean, popup: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     if (!open) return;
@@ -92,7 +95,7 @@ export function useHoldKeyboard(open: boolean, popup: RefObject<HTMLElement | nu
         const focused = document.activeElement;
         if (!(focused instanceof HTMLElement) || focused.localName !== 'controlledframe') return;
         focused.blur();
-        popup.current?.focus();
+        firstFocus(popup)()?.focus();
       });
     addEventListener('blur', look);
     return () => removeEventListener('blur', look);

@@ -1,7 +1,7 @@
 import { Popover } from '@base-ui/react/popover';
 import { type CSSProperties, type ReactNode, useRef } from 'react';
 import { type Align, type Anchor, type Side, useAnchor } from './anchor.ts';
-import { firstFocus, isSecondPress, keepTabInside, useFocusReturn } from './focus.ts';
+import { firstFocus, isSecondPress, keepTabInside, useFocusReturn, useHoldKeyboard } from './focus.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
@@ -38,6 +38,7 @@ export function Overlay({
   const returnFocus = useFocusReturn(open);
   const target = useAnchor(anchor);
   const popup = useRef<HTMLDivElement>(null);
+  useHoldKeyboard(open, popup);
   return (
     <Popover.Root
       open={open}
