@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { App } from './harness/app.ts';
-import { type Page, pickInPalette, until } from './harness/page.ts';
+import { type Page, pickInPalette, type Point, until } from './harness/page.ts';
 import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
@@ -147,4 +147,45 @@ test('a double-click does what a click does: it opens a menu or turns something 
   const before = await blocksAds();
   await frame.click('[data-id=adblock]', { count: 2 });
   await expect.poll(blocksAds).not.toBe(before);
+});
+
+test('a quick click on a menu that is not drawn yet picks its row, and the page below hears nothing', async () => {
+  const app = await sharedApp('https://alpha.test/page?title=Quick');
+  const frame = await app.window();
+  const page = await app.tab('title=Quick');
+  await page.run(`document.body.style.height = '100vh';
+    for (const type of ['pointerdown', 'mousedown', 'click'])
+      addEventListener(type, ({ button }) => { if (button === 0) document.title = 'Clicked'; }, true);
+    0`);
+  const tab = await frame.find('.tab');
+  const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  // A hand does not wait for the window, and the engine never answers some of these events.
+  const mouse = (type: string, at: Point, button: string) =>
+    void frame
+      .send('Input.dispatchMouseEvent', { type, ...at, button, clickCount: 1, pointerType: 'mouse' })
+      .catch(() => {});
+  // The tab's menu opens so far to the right that its rows are over the page.
+  for (const place of [
+    { x: 600, y: 300 },
+    { x: 235, y: tab.y },
+  ]) {
+    await frame.click(place, { button: 'right' });
+    const row = await frame.find('text=Site permissions…');
+    await frame.press('Escape');
+    await frame.until("!document.querySelector('[data-id=context-menu]')");
+    await frame.hover(place);
+    await pause(200);
+    await frame.send('Emulation.setCPUThrottlingRate', { rate: 10 });
+    mouse('mousePressed', place, 'right');
+    mouse('mouseReleased', place, 'right');
+    await pause(60);
+    mouse('mouseMoved', row, 'none');
+    mouse('mousePressed', row, 'left');
+    mouse('mouseReleased', row, 'left');
+    await frame.until("document.querySelector('.dialog')?.innerText.includes('Site permissions')");
+    await frame.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+    await frame.press('Escape');
+    await frame.until("!document.querySelector('.dialog')");
+  }
+  expect(await page.run('document.title')).toBe('Quick');
 });

@@ -1,16 +1,48 @@
 /** Reports what is under a right click, unless the page shows its own menu. The engine's menu never appears. */
-import type { ReportedMenu } from '../shared/guest-reports.ts';
+import type { ReportedMenu, ReportedPlace } from '../shared/guest-reports.ts';
 import { report } from './report.ts';
 import { typedWord } from './typed-word.ts';
 
 /** No quotation is longer, and a whole book would block the window. */
 const LONGEST_SELECTION = 100_000;
 
+/** How long a busy window may take to show the menu. */
+const OPENING_MS = 1000;
+/** Until then, a press here is meant for the menu. 0 if there is none. */
+let opensUntil = 0;
+
+/**
+ * The user may press a row of the menu before the engine has drawn it: then the press arrives here (seen in 156). It is passed on to the
+ * menu, and the page hears nothing of it. Call this before anything else listens for clicks.
+ */
+export function passOnMenuPresses(): void {
+  let isForMenu = false;
+  // True for a menu of another frame in this page, which may reach over this one. False once the menu has closed.
+  quibHost.on('quib:menu-opens', (opens) => {
+    opensUntil = opens ? performance.now() + OPENING_MS : 0;
+  });
+  const take = (event: MouseEvent) => {
+    if (!event.isTrusted) return;
+    if (event.type === 'pointerdown') {
+      isForMenu = event.button === 0 && event.timeStamp < opensUntil;
+      opensUntil = 0;
+      if (isForMenu) report('quib:menu-press', placeInPage(event));
+    }
+    const isByKey = event.type === 'click' && event.detail === 0;
+    if (!isForMenu || isByKey) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'] as const)
+    addEventListener(type, take, { capture: true, passive: false });
+}
+
 export function reportContextMenu(): void {
   addEventListener('contextmenu', (event) => {
     if (!event.isTrusted || event.defaultPrevented) return;
     event.preventDefault();
     report('quib:context-menu', describe(event));
+    opensUntil = performance.now() + OPENING_MS;
   });
 }
 
@@ -46,7 +78,7 @@ function describe(event: MouseEvent): ReportedMenu {
  * The click's position in the page. Frames of the page's own site add the offsets of the frames around them; those of other sites only know
  * the screen.
  */
-function placeInPage(event: MouseEvent): { x: number; y: number; onScreen: boolean } {
+function placeInPage(event: MouseEvent): ReportedPlace {
   let { clientX: x, clientY: y } = event;
   for (let view: Window = window; view !== view.top; view = view.parent) {
     let frame: Element | null = null;

@@ -110,6 +110,8 @@ export type ContentsEvents = {
   favicons: [string[]];
   console: [ConsoleLine];
   'context-menu': [ContextMenu];
+  /** The user has pressed where the page's menu is about to appear. The page does not hear of it. */
+  'menu-press': [Point];
   input: [UserInput];
   /** The user dropped something into the page, so what they type next is meant for it. */
   dropped: [];

@@ -58,6 +58,8 @@ export type GuestReports = {
   /** The user followed a link to something that no page can show. */
   'quib:outside': [url: string];
   'quib:context-menu': [menu: ReportedMenu];
+  /** The user has pressed where the page's menu is about to appear. */
+  'quib:menu-press': [place: ReportedPlace];
   'quib:found': [search: number, found: FoundInFrame];
 };
 
@@ -76,11 +78,14 @@ export type FoundInFrame = {
 /** A word that the user has typed, and some of the surrounding text. */
 export type TypedWord = { word: string; before: string; after: string };
 
-export type ReportedMenu = {
+export type ReportedPlace = {
   x: number;
   y: number;
   /** Set if the frame can't know its position in the page; x and y are then screen coordinates. */
   onScreen: boolean;
+};
+
+export type ReportedMenu = ReportedPlace & {
   linkURL: string;
   srcURL: string;
   mediaType: 'none' | 'image' | 'video' | 'audio' | 'canvas' | 'file' | 'plugin';

@@ -1,5 +1,5 @@
 /** Turns what the main process tells this window into changes of the store. */
-import type { ContextMenuParams } from '../../shared/bridge/pages.ts';
+import type { ContextMenuParams, PlaceInGuest } from '../../shared/bridge/pages.ts';
 import { historySafeUrl } from '../../shared/history-url.ts';
 import { CHAT_TAB } from '../../shared/chat.ts';
 import type { CatalogSite, DockApp } from '../../shared/records.ts';
@@ -52,6 +52,12 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Host['bridge
       const added = next.tabs.find(({ id }) => !state.tabs.some((tab) => tab.id === id))!;
       return { ...next, split: { ...state.split, right: added.id }, activeTabId: added.id, activeAppId: null };
     });
+  };
+
+  /** `press` is one that the page has not received, since it could have been meant for the menu. */
+  const hasNoMenu = (webContentsId: number | undefined, press?: PlaceInGuest) => {
+    if (webContentsId)
+      void bridge.invoke('page-menu-closed', { webContentsId, ...(press && { press }) }).catch(() => {}); // the window is closing
   };
 
   const stops = [
@@ -139,10 +145,17 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Host['bridge
       else if (kind === 'bookmarks') bookmarks().rollbackHierarchicalImport(ids, folderIds);
       else takeTabsBack(store, ids, groupIds);
     }),
-    // No menu can be seen over a full-screen page.
-    bridge.onContextMenu?.((params) =>
-      dispatch(({ fullscreenTabId }) => (fullscreenTabId ? {} : { ui: { contextMenu: menuRequest(params) } })),
-    ),
+    bridge.onContextMenu?.((params) => {
+      // No menu can be seen over a full-screen page.
+      if (getState().fullscreenTabId) hasNoMenu(params.webContentsId);
+      else dispatch({ ui: { contextMenu: menuRequest(params) } });
+    }),
+    bridge.onMenuPress?.(({ webContentsId, ...press }) => {
+      const { contextMenu } = getState().ui;
+      if (contextMenu?.page && contextMenu.page.webContentsId === webContentsId)
+        dispatch({ ui: { contextMenu: { ...contextMenu, pressedAt: placeInWindow({ webContentsId, ...press }) } } });
+      else hasNoMenu(webContentsId, press);
+    }),
   ];
 
   bridge.getUpdateStatus?.().then(
@@ -206,13 +219,11 @@ function badge({ dispatch }: ChromeStore, uri = ''): void {
 
 /** Where to open a menu. Pages measure from their own corner, menus from the window's. */
 function menuRequest(page: ContextMenuParams) {
-  const box = document.querySelector(`[data-web-contents-id="${page.webContentsId}"]`)?.getBoundingClientRect();
   const kind = page.chromeOwned ? ('chrome' as const) : ('page' as const);
-  return {
-    kind,
-    x: page.x * (page.zoom ?? 1) + (box?.x ?? 0),
-    y: page.y * (page.zoom ?? 1) + (box?.y ?? 0),
-    items: [],
-    page,
-  };
+  return { kind, ...placeInWindow(page), items: [], page };
+}
+
+function placeInWindow({ x, y, webContentsId, zoom = 1 }: PlaceInGuest): { x: number; y: number } {
+  const box = document.querySelector(`[data-web-contents-id="${webContentsId}"]`)?.getBoundingClientRect();
+  return { x: x * zoom + (box?.x ?? 0), y: y * zoom + (box?.y ?? 0) };
 }

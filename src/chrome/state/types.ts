@@ -178,6 +178,8 @@ export type ContextMenuRequest = {
   items: MenuItem[];
   page?: ContextMenuParams;
   touch?: boolean;
+  /** Where the user has pressed before the menu was drawn. */
+  pressedAt?: { x: number; y: number };
 };
 
 export type ReaderView = {

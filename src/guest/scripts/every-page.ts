@@ -5,7 +5,7 @@
 import { isOfExtension } from '../../shared/own-address.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
-import { reportContextMenu } from '../context-menu.ts';
+import { passOnMenuPresses, reportContextMenu } from '../context-menu.ts';
 import { keepDoors } from '../door.ts';
 import { startFind } from '../find.ts';
 import { takeFocusAgain } from '../focus-again.ts';
@@ -36,6 +36,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   tellEndOnce();
   const voice = installHost();
   const isService = window.top === window && origin === new URL(trust.serviceOrigin).origin;
+  if (shortcuts) passOnMenuPresses(); // elsewhere, pages have no menu but their own
   reportInput({ shortcuts, isService });
   reportContextMenu();
   replaceTypedWords();

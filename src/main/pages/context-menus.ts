@@ -23,6 +23,7 @@ export function followChromeMenu({ shell, win }: ShellWindowContext): void {
 export function followPageMenu(context: ShellWindowContext, guest: Contents): void {
   const { shell, win } = context;
   let latest = 0;
+  let opening = Promise.resolve();
   const send = (menu: ContextMenu, spelled: Misspelled, suggestion: PasswordSuggestion | null = null) => {
     if (guest.destroyed) return;
     tell(win, 'vantle:context-menu', {
@@ -32,13 +33,21 @@ export function followPageMenu(context: ShellWindowContext, guest: Contents): vo
       ...(suggestion ? { passwordGenerationSuggestion: suggestion } : {}),
     });
   };
-  guest.on('context-menu', async (menu) => {
+  const open = async (menu: ContextMenu) => {
     const mine = ++latest;
     const suggest = shell.capabilities.find((capability) => capability.suggestPassword)?.suggestPassword;
     const spelled = await misspelled(shell, menu.typed);
     const isPassword = menu.formControlType === 'input-password';
     const suggestion = isPassword && suggest ? await suggest(context, guest, menu).catch(() => null) : null;
     if (mine === latest) send(menu, spelled, suggestion);
+  };
+  guest.on('context-menu', (menu) => {
+    void guest.send('quib:menu-opens', true);
+    opening = open(menu);
+  });
+  guest.on('menu-press', async (place) => {
+    await opening;
+    tell(win, 'vantle:menu-press', { ...place, webContentsId: guest.id, zoom: pageZoom(shell) });
   });
 }
 

@@ -26,6 +26,13 @@ export const pages: Capability = {
           )
         : { ok: false };
     },
+    'page-menu-closed': ({ ownedGuest }, { webContentsId, press }) => {
+      const guest = ownedGuest(webContentsId, 'page-menu-closed');
+      void guest?.send('quib:menu-opens', false);
+      const { x, y } = fields(press);
+      if (press) void guest?.click({ x: Number(x), y: Number(y) }).catch(() => {}); // the page is gone
+      return null;
+    },
     'zoom-step': ({ shell }, { dir }) => {
       stepZoom(shell, Number(dir ?? 0));
       return { zoomPct: pageZoomPercent(shell) };

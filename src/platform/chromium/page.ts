@@ -426,7 +426,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       | 'dropped'
       | 'written'
       | 'outside'
-      | 'context-menu',
+      | 'context-menu'
+      | 'menu-press',
   >(name: Name, ...details: ContentsEvents[Name]): void {
     if (this.#loads.onErrorPage && (name === 'title' || name === 'favicons')) return;
     if (name === 'title') this.title = details[0] as string;

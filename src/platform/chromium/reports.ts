@@ -1,9 +1,10 @@
 /** Turns what our script in the pages tells into the pages' events. */
-import type { GuestReports, ReportedMenu } from '../../shared/guest-reports.ts';
+import type { GuestReports, ReportedMenu, ReportedPlace } from '../../shared/guest-reports.ts';
 import { mouseButtonToCommand, TAKES_KEYBOARD } from '../../shared/keys.ts';
 import { readTyped } from '../../shared/page-key.ts';
 import { pastTime, sharedTime } from '../../shared/press-time.ts';
 import type { Contents, ContextMenu } from '../contents.ts';
+import type { Point } from '../window.ts';
 import type { PageChannels } from './channels.ts';
 import type { EngineWindow } from './engine-window.ts';
 import { FrameKeyboard } from './frame-keyboard.ts';
@@ -147,10 +148,20 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   });
   hear('quib:written', (page) => page.told('written'));
   hear('quib:outside', (page, _frame, url) => page.told('outside', url));
-  hear('quib:context-menu', async (page, frame, menu) => {
+  const opening = new WeakMap<Page, Promise<void>>();
+  hear('quib:context-menu', (page, frame, menu) => {
     if (!page.shown) return;
     menuFrames.set(page, frame.id);
-    page.told('context-menu', await complete(page, frame, menu));
+    if (page.window?.kind !== 'shell') void page.send('quib:menu-opens', false); // small windows have no menus
+    opening.set(
+      page,
+      complete(page, frame, menu).then((whole) => page.told('context-menu', whole)),
+    );
+  });
+  hear('quib:menu-press', async (page, _frame, place) => {
+    const point = await placeIn(page, place);
+    await opening.get(page);
+    page.told('menu-press', point);
   });
 }
 
@@ -182,14 +193,17 @@ export const replaceWord = (page: Page, word: string): void =>
   page.sendTo(menuFrames.get(page) ?? '', 'quib:replace-word', word);
 
 async function complete(page: Page, frame: FrameRecord, menu: ReportedMenu): Promise<ContextMenu> {
-  const { canCopy, onScreen, ...rest } = menu;
-  const origin = onScreen ? await page.screenOrigin().catch(() => ({ x: 0, y: 0 })) : { x: 0, y: 0 };
+  const { canCopy, onScreen: _, ...rest } = menu;
   return {
     ...rest,
-    x: menu.x - origin.x,
-    y: menu.y - origin.y,
+    ...(await placeIn(page, menu)),
     pageURL: page.url,
     frameURL: frame.top ? '' : frame.url,
     editFlags: { canCut: menu.editable && canCopy, canCopy, canPaste: menu.editable },
   };
+}
+
+async function placeIn(page: Page, { x, y, onScreen }: ReportedPlace): Promise<Point> {
+  const origin = onScreen ? await page.screenOrigin().catch(() => ({ x: 0, y: 0 })) : { x: 0, y: 0 };
+  return { x: x - origin.x, y: y - origin.y };
 }

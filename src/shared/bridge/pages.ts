@@ -9,9 +9,10 @@ export type PdfFile = { mimeType: string; filename: string };
 /** `navigationId` increases with each navigation of a page. */
 export type PdfResponse = { webContentsId: number; navigationId: number; document: PdfFile | null };
 
-export type ContextMenuParams = {
-  x: number;
-  y: number;
+/** In the page's own pixels, which its zoom factor changes. Without a page, it is a place in the window. */
+export type PlaceInGuest = { x: number; y: number; webContentsId?: number; zoom?: number };
+
+export type ContextMenuParams = PlaceInGuest & {
   linkURL: string;
   srcURL: string;
   mediaType: string;
@@ -22,10 +23,6 @@ export type ContextMenuParams = {
   /** The selected text is in a text field, so the user may not want to share it. */
   inField?: boolean;
   menuSourceType?: 'mouse' | 'keyboard' | 'touch';
-  /** The guest that was clicked; x and y are relative to that page. */
-  webContentsId?: number;
-  /** The page's zoom factor; x and y are in the page's own pixels. */
-  zoom?: number;
   passwordGenerationSuggestion?: PasswordSuggestion;
   chromeOwned?: boolean;
 };
@@ -33,6 +30,11 @@ export type ContextMenuParams = {
 export const pagesBridge = {
   commands: {
     'print-webview': request<(page: PageId) => { ok: boolean }>({ from: everyWindow }),
+    /**
+     * The menu of a visited page has closed, so that presses there are for the page again. `press` is one that came after that, but was
+     * withheld from the page.
+     */
+    'page-menu-closed': request<(page: PageId & { press?: { x: number; y: number } }) => null>({ from: everyWindow }),
     'zoom-step': request<(step: { dir: 1 | -1 }) => { zoomPct: number }>({ from: everyWindow }),
     'read-metrics': request<(pages: { views: { tabId: string; webContentsId: number; live: boolean }[] }) => Metrics>({
       from: everyWindow,
@@ -45,6 +47,8 @@ export const pagesBridge = {
   },
   events: {
     'vantle:context-menu': event<[menu: ContextMenuParams]>('record'),
+    /** A press in a visited page that is meant for its menu, which was not drawn yet. */
+    'vantle:menu-press': event<[press: PlaceInGuest]>('record'),
     'vantle:guest-focus': event<[page: PageId]>('record'),
     'vantle:pdf-response': event<[response: PdfResponse]>('record'),
   },

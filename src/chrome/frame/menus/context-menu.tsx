@@ -1,3 +1,4 @@
+import { host } from '#host';
 import { useEffect } from 'react';
 import { popupOf } from '../../state/refs.ts';
 import { useDispatch, useStore, useTab } from '../../state/store-context.ts';
@@ -16,6 +17,11 @@ export function ContextMenuHost() {
   const context = useCommandContext();
   const close = () => dispatch({ ui: { contextMenu: null } });
   useCloseOnScroll(request, close);
+  const pageId = request?.page?.webContentsId;
+  useEffect(
+    () => (pageId ? () => void host.desktop?.tell('page-menu-closed', { webContentsId: pageId }) : undefined),
+    [pageId],
+  );
   if (!request) return null;
   const { kind, page, items } = request;
   return (
@@ -26,6 +32,7 @@ export function ContextMenuHost() {
       side="right"
       label="Context menu"
       touchArming={request.touch}
+      pressedAt={request.pressedAt}
       byKeyboard={page && page.menuSourceType === 'keyboard'}
       items={
         kind === 'page' && page

@@ -24,6 +24,8 @@ type MenuProps = {
   label?: string;
   /** True if the menu opened under a finger that is still down. Lifting that finger picks nothing and closes nothing. */
   touchArming?: boolean;
+  /** Where the user has pressed before the menu was drawn. The press counts as if it had been made now. */
+  pressedAt?: { x: number; y: number } | undefined;
   /** The rows whose submenus open with this menu, each within the previous one's. */
   openedAt?: string[] | undefined;
   /** Whether the menu highlights its first row. The menu detects this itself, except after a press in a visited page. */
@@ -48,6 +50,7 @@ export function Menu(props: MenuProps) {
     label = 'Menu',
     touchArming = false,
     byKeyboard,
+    pressedAt,
     openedAt: way,
     warm = false,
     onPick,
@@ -73,6 +76,16 @@ export function Menu(props: MenuProps) {
     });
     return () => cancelAnimationFrame(frame);
   }, [open, openedAt]);
+
+  useEffect(() => {
+    if (!open || !pressedAt) return;
+    const frame = requestAnimationFrame(() => {
+      const pressed = document.elementFromPoint(pressedAt.x, pressedAt.y);
+      pressed?.closest<HTMLElement>('.menu-row')?.click();
+      if (!pressed?.closest('.menu')) latest.current.onDismiss('outside');
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [open, pressedAt]);
 
   const passOn = useKeysAfterEscape(open);
 
