@@ -139,7 +139,6 @@ async function tryAll(
   pick: (entry: string) => Promise<void>,
   tried = new Set<string>(),
 ): Promise<void> {
-  const missed = new Set<string>();
   for (let last = 'the start'; ; ) {
     await tidy(last);
     const before = await look();
@@ -150,18 +149,15 @@ async function tryAll(
     last = `"${entry}" (${place})`;
     const { menus } = await look();
     await pick(entry);
-    const told = await until(
+    await until(
       async () => {
         const now = await look();
         return now.outcome !== before.outcome || (now.menus !== '' && now.menus !== menus);
       },
       `anything from ${last}`,
       15_000,
-    ).catch((error) => {
-      if (missed.has(entry)) throw error;
-    });
-    // A click may get lost, or show exactly what the previous entry left behind. An entry that never does anything fails twice.
-    (told ? tried : missed).add(entry);
+    );
+    tried.add(entry);
   }
 }
 
@@ -201,11 +197,8 @@ async function choose(name: string): Promise<void> {
 }
 
 async function openMenu(selector: string, button: 'left' | 'right' = 'right', where = frame): Promise<string[]> {
-  // The last choice may still move the focus, which closes a menu.
-  await until(async () => {
-    await where.click(selector, { button });
-    return frame.until(`${ROWS}.length > 0`, 3000).catch(() => false);
-  }, `the menu of ${selector}`);
+  await where.click(selector, { button });
+  await frame.until(`${ROWS}.length > 0`);
   return names();
 }
 
