@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import {
   addTab,
   closeTab,
@@ -17,6 +17,8 @@ import { createChromeStore, initialState } from './store.ts';
 import { tabsInOrder } from './tab-order.ts';
 import { runLocalToastAction } from './toast-model.ts';
 import { offeringUndo } from './undo-close.ts';
+
+vi.stubGlobal('vantle', { invoke: async () => {}, onHistoryWritten: () => () => {} });
 
 const saved = { url: 'https://cooking.test/soup', title: 'Soup' };
 const open = { ...mkTab('https://open.test/'), title: 'Open' };

@@ -7,6 +7,8 @@ import { type ChromeStore, createChromeStore, initialState } from './store.ts';
 import { runLocalToastAction } from './toast-model.ts';
 import { lastClosing, offeringUndo } from './undo-close.ts';
 
+vi.stubGlobal('vantle', { invoke: async () => {}, onHistoryWritten: () => () => {} });
+
 test('Undo restores a closed tab to its place, with its history', () => {
   const tabs = ['a', 'b', 'c'].map((host) => ({ ...mkTab(`https://${host}.test/`), title: host }));
   const [, middle] = tabs;
