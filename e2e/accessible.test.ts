@@ -122,8 +122,6 @@ test('Tab never leaves an open dialog, closing it restores focus, and Escape clo
   await Promise.all(Array.from({ length: 30 }, () => frame.press('Tab')));
   expect(await frame.run("document.activeElement.closest('[role=dialog]')?.dataset.id")).toBe('app-dialog');
   expect(await frame.run('heard')).toBe(30); // none went to the page below, which might pass it back
-  await frame.press('Control+k');
-  expect(await frame.run("document.querySelector('.cmdk')")).toBe(null); // it would open behind the dialog
   await frame.click('.icon-choice');
   await frame.until("document.querySelector('[data-id=icon-picker]')");
   await frame.press('Escape');
@@ -133,6 +131,10 @@ test('Tab never leaves an open dialog, closing it restores focus, and Escape clo
   await frame.press('Escape');
   await frame.until("!document.querySelector('[role=dialog]')");
   await page.hasKeyboard();
+  await rename(frame, app);
+  await frame.until("document.activeElement.matches('[data-id=app-dialog] input')");
+  await frame.press('Control+k');
+  await frame.until("document.querySelector('.cmdk') && !document.querySelector('[data-id=app-dialog]')"); // not one behind the other
 });
 
 test('who hears a question instead of seeing it is told what it asks', async () => {
