@@ -40,6 +40,7 @@ type ControlledFrame = HTMLElement & {
   print(): void;
   reload(): void;
   stop(): void;
+  captureVisibleRegion(how: { format: 'png' | 'jpeg'; quality: number }): Promise<string>;
 };
 type PopupOrder = { wish: number; token: string; url: string; joined: boolean };
 type Listener = (...args: unknown[]) => void;
@@ -231,7 +232,9 @@ class ControlledGuest implements GuestView {
     if (event === 'command') {
       const [id, name, value] = payload as [number, string, unknown];
       const answer = this.#obey(name, value);
-      if (id) this.#ask(['answer', this.token, id, answer ?? null]);
+      const tell = (result: unknown) => this.#ask(['answer', this.token, id, result ?? null]);
+      if (answer instanceof Promise) void answer.then(tell, () => tell(null));
+      else if (id) tell(answer);
       return;
     }
     if (event === 'attached') this.element.dataset.webContentsId = String((this.id = payload as number));
@@ -413,6 +416,8 @@ class ControlledGuest implements GuestView {
         return;
       case 'mute':
         return void this.setMuted(value as boolean);
+      case 'draw':
+        return this.element.captureVisibleRegion(value as { format: 'png' | 'jpeg'; quality: number });
       case 'print':
         return void this.element.print();
       case 'reload':

@@ -2,6 +2,7 @@
 import { GUEST_PORT, type GuestState } from '../../shared/guest-wire.ts';
 import { PageGone } from '../errors.ts';
 import type { Stacks } from '../../shared/past.ts';
+import type { Draw } from './capture.ts';
 import type { GuestElement, Page } from './page.ts';
 
 export function linkElement(page: Page, owner: Page, token: string): void {
@@ -41,18 +42,20 @@ export function linkElement(page: Page, owner: Page, token: string): void {
   page.on('focus', () => tell('focus'));
   page.on('found', (any) => tell('found', any));
   page.on('destroyed', () => tell('closed'));
-  page.element = questions(page, (id, name, args) => owner.send(GUEST_PORT, 'command', token, [id, name, ...args]), {
+  const element = questions(page, (id, name, args) => owner.send(GUEST_PORT, 'command', token, [id, name, ...args]), {
     attached: () => tell('attached', page.id),
     remembered: () => tell('past'),
     touched: () => tell('touched'),
   });
+  const draw: Draw = async (how) => (await element.ask('draw', how)) as string | null;
+  page.element = { ...element, draw: owner.kind === 'chrome' ? draw : null };
 }
 
 function questions(
   page: Page,
   order: (id: number, name: string, args: unknown[]) => void,
   news: Pick<GuestElement, 'attached' | 'remembered' | 'touched'>,
-): GuestElement {
+): Omit<GuestElement, 'draw'> {
   const asked = new Map<number, PromiseWithResolvers<unknown>>();
   let last = 0;
   page.disposables.defer(() => {

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Sender } from '../channels.ts';
-import type { ContextMenu, UserInput } from '../contents.ts';
+import { type ContextMenu, OWN_WORLD, type UserInput } from '../contents.ts';
 import { KEPT_LOCATION, letterKey } from '../../shared/page-key.ts';
 import { sharedTime } from '../../shared/press-time.ts';
 import { isPageGone } from '../errors.ts';
@@ -273,6 +273,22 @@ test('text is found across elements and highlighted without changing the page', 
   expect(await guest.page.run('document.body.innerHTML')).toBe(before);
   await guest.view('stopFind()');
   await expect.poll(() => guest.page.run('CSS.highlights.size')).toBe(0);
+}, 60_000);
+
+test('a page that was hidden while it was being drawn takes nothing with it when it crashes', async () => {
+  let deaths = 0;
+  const stop = platform.engine.on('died', () => deaths++);
+  const guest = await openGuest(platform, window, `http://crash.quib.test:${site.port}/a`);
+  await guest.settled();
+  void guest.page.capture().catch(() => {});
+  await guest.page.run('0', { world: OWN_WORLD });
+  await guest.view("element.style.display = 'none'; 0");
+  await new Promise((resolve) => setTimeout(resolve, 500)); // the engine stops drawing it a little later
+  void guest.page.target?.connection.send('Page.crash', {}, guest.page.target.sessionId);
+  await expect.poll(async () => (await guest.told()).some(([event]) => event === 'crashed')).toBe(true);
+  await window.contents.run('new Promise((resolve) => setTimeout(resolve, 300))');
+  stop();
+  expect(deaths).toBe(0);
 }, 60_000);
 
 test('a crash is reported once, and pending calls to the page fail', async () => {

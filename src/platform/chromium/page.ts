@@ -19,7 +19,7 @@ import type { Inspection } from '../inspection.ts';
 import type { Picture } from '../pictures.ts';
 import type { Point, Window } from '../window.ts';
 import { AskedLoad } from './asked-load.ts';
-import { capture, type CaptureOptions } from './capture.ts';
+import { capture, type CaptureOptions, type Draw } from './capture.ts';
 import { PageCertificates } from './certificates.ts';
 import type { PageChannels } from './channels.ts';
 import type { Fields } from './connection.ts';
@@ -58,6 +58,8 @@ export type GuestElement = {
   tell(command: string, ...args: unknown[]): void;
   ask(command: string, ...args: unknown[]): Promise<unknown>;
   answered(id: number, value: unknown): void;
+  /** Null if the element belongs to a small window, which answers no questions. */
+  draw: Draw | null;
 };
 
 /** The focus leaves a page in steps. On a busy machine, its last keys can arrive this long after the page was hidden. */
@@ -779,7 +781,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     // The engine does not render hidden pages, so it would never answer.
     if ((await this.run('document.visibilityState', { world: OWN_WORLD })) === 'hidden')
       throw new Error('The page is not visible.');
-    return capture(this.#link.send, options);
+    return capture(this.#link.send, this.element?.draw ?? null, options);
   }
 
   async loaded(url: string): Promise<Uint8Array> {
