@@ -23,7 +23,8 @@ const isWindows = process.platform === 'win32';
 const START_MS = 30_000;
 
 const [role, ...args] = process.argv.slice(2);
-if (role === 'inside') void inside(args[0]!, args[1]!);
+if (role === 'started') leaveWindow();
+else if (role === 'inside') void inside(args[0]!, args[1]!);
 else void outside(args);
 
 /** `launcher -- program`: the launcher gets a command line as its last argument, and runs it as the account. */
@@ -44,7 +45,7 @@ async function outside(line: string[]): Promise<void> {
     });
   });
   await new Promise<void>((resolve) => server.listen({ path: address, readableAll: true, writableAll: true }, resolve));
-  const within = [process.execPath, process.argv[1]!, 'inside', address, token].map((word) => `"${word}"`).join(' ');
+  const within = [process.execPath, process.argv[1]!, 'started', address, token].map((word) => `"${word}"`).join(' ');
   const started = spawn(launcher, [...given, within], { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
   const refused = new Promise<string>((resolve) => {
     const said = Promise.all([text(started.stdout), text(started.stderr)]);
@@ -70,6 +71,12 @@ async function outside(line: string[]): Promise<void> {
     else await write(process.stderr, message.err);
   }
   process.stdin.destroy();
+}
+
+/** Windows opens a console window for the program that it starts as another account. It closes with this process; the next one has none. */
+function leaveWindow(): void {
+  const line = [process.argv[1]!, 'inside', ...args];
+  spawn(process.execPath, line, { detached: true, stdio: 'ignore', windowsHide: true }).unref();
 }
 
 async function inside(address: string, token: string): Promise<void> {
