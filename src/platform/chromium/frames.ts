@@ -242,6 +242,11 @@ export class Frames {
     this.#drop((world) => world.sessionId === sessionId && (frameId ?? world.frameId) === world.frameId);
   }
 
+  /** The documents of this process are gone. What is sent to them until the next ones arrive is lost with them. */
+  crashed(sessionId: string): void {
+    for (const world of this.#worlds.values()) if (world.sessionId === sessionId) world.left.abort();
+  }
+
   #drop(isGone: (world: World) => boolean): void {
     for (const [key, world] of this.#worlds) {
       if (!isGone(world)) continue;

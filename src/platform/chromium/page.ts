@@ -344,7 +344,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       case 'Tracing.tracingComplete':
         return this.#processes.heard(method, params);
       case 'Inspector.targetCrashed':
-        return this.crashed();
+        this.#frames?.crashed(sessionId);
+        return sessionId === mainSession ? this.crashed() : undefined; // otherwise a frame of another site, in a process of its own
     }
   }
 
