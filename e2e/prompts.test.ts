@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { installed } from '../src/platform/desktop/testing/private-bus.ts';
 import { CALM, startApp } from './harness/app.ts';
 import { startDesktop } from './harness/notifications.ts';
-import { openTab, until } from './harness/page.ts';
+import { openTab, Page, until } from './harness/page.ts';
 import { answer } from './harness/prompts.ts';
 import { shareApp } from './harness/shared.ts';
 
@@ -104,6 +104,26 @@ test("pointer lock can be allowed with the keyboard, and blocked again in the si
   await frame.press('Escape');
   await page.click('#play');
   await page.until("document.title === 'NotAllowedError'");
+});
+
+test('a prompt closes with the embedded page that asks, whose crash leaves the page around it alone', async () => {
+  const app = await sharedApp('https://alpha.test/page?title=Around');
+  const frame = await app.window();
+  const page = await app.tab('Around');
+  await page.run(`document.body.append(Object.assign(document.createElement('iframe'), {
+    src: 'https://beta.test/page?title=Within', allow: 'midi' })); 0`);
+  const within = await until(async () => {
+    const { targetInfos } = await app.protocol.send('Target.getTargets', { filter: [{}] });
+    const found = targetInfos.find(({ url }: { url: string }) => url.includes('Within'));
+    return found && Page.attach(app.protocol, found.targetId);
+  }, 'the embedded page');
+  await within.until("document.readyState === 'complete'");
+  await within.run('void navigator.requestMIDIAccess().catch(() => {})');
+  await frame.until("document.body.innerText.includes('beta.test wants to use MIDI devices.')");
+  within.crash();
+  await frame.until("!document.querySelector('[data-id=permission-prompt]')");
+  expect(await page.run('document.title')).toBe('Around');
+  expect(await frame.run("document.querySelector('.trouble')")).toBeNull();
 });
 
 test('an untrusted certificate blocks the page until the user continues, in the window that shows it', async () => {

@@ -75,7 +75,10 @@ test('after a refusal, the app can ask again only after a click in the page', as
   await app.answer('Allow');
   expect(await notes.run('outcome')).toMatchObject({ granted: { serve: 'granted' } });
 
-  // The prompt closes when its app does.
+  // The prompt closes with the page that asks, even if another tab shows the same app.
+  await openTab(await app.window(), 'notes.quibnet.test/?other');
+  await app.tab('?other');
+  await (await app.window()).click('.tab:not(.active)');
   await begin(notes, "QuibNative.invoke('permissions.request', { grants: { secrets: true } })");
   await app.question();
   await notes.run("location.href = 'https://alpha.test/page'");

@@ -165,6 +165,8 @@ export interface Contents extends Source<ContentsEvents> {
   readonly shown: boolean;
   /** The page's tab was closed but may come back. Until then the page is frozen. */
   readonly resting: boolean;
+  /** Aborts when the page's tab closes, even if it may come back. After that, there is a new signal. */
+  readonly closed: AbortSignal;
   readonly destroyed: boolean;
   readonly canGoBack: boolean;
   readonly canGoForward: boolean;

@@ -3,6 +3,7 @@ import type { Contents } from './contents.ts';
 import type { Source, Unlisten } from './events.ts';
 import type { Rect, SmallWindowOptions, Window } from './window.ts';
 
+/** Every question closes when its `signal` aborts, which counts as if the user had closed it. */
 export interface Dialogs {
   /** Resolves with the index of the button; closing the box counts as `cancelId`. The default button is the harmless one. */
   messageBox(options: {
@@ -22,6 +23,7 @@ export interface Dialogs {
     folder?: boolean;
     filters?: { name: string; extensions: string[] }[];
     parent?: Window | null;
+    signal?: AbortSignal;
   }): Promise<string | null>;
   saveFile(options: {
     title: string;

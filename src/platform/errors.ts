@@ -17,3 +17,10 @@ export class EngineError extends Error {
 
 /** Distinguishes "the page is gone", which callers usually ignore, from a real error. */
 export const isPageGone = (error: unknown): error is PageGone => error instanceof PageGone;
+
+/** Null instead of an error once the signal has aborted: nobody is waiting for the outcome then. */
+export const unlessAborted = <Value>(work: Promise<Value>, signal: AbortSignal | undefined): Promise<Value | null> =>
+  work.catch((error) => {
+    if (signal?.aborted) return null;
+    throw error;
+  });

@@ -25,7 +25,7 @@ export type * from './channels.ts';
 export type * from './contents.ts';
 export { OWN_WORLD, PAGE_WORLD } from './contents.ts';
 export type * from './desktop.ts';
-export { EngineError, isPageGone, PageGone } from './errors.ts';
+export { EngineError, isPageGone, PageGone, unlessAborted } from './errors.ts';
 export type { Source, Unlisten } from './events.ts';
 export { Emitter } from './events.ts';
 export type * from './inspection.ts';

@@ -25,6 +25,8 @@ export type OpenOwnWindow = <Contract extends WindowContract>(
     resizable?: boolean;
     parent?: Window | null | undefined;
     manner?: SmallWindowOptions['manner'];
+    /** Closes the window when aborted, and keeps it from opening: then there is an error (see `unlessAborted`). */
+    signal?: AbortSignal | undefined;
     given: Contract['given'];
   },
 ) => Promise<OwnWindow<Contract>>;

@@ -55,6 +55,8 @@ export type PermissionRequest = {
   requestingUrl: string;
   mainFrame: boolean;
   mediaTypes: ('audio' | 'video')[];
+  /** Aborts when the requesting document is gone. */
+  gone: AbortSignal;
 };
 
 export type Certificate = {
@@ -82,7 +84,14 @@ export type ServerLoginRequest = {
 export type ServerLogin = { name: string; secret: string };
 
 export type CaptureSource = { id: string; name: string; kind: 'screen' | 'window'; thumbnail?: string };
-export type DisplayMediaRequest = { contents: Contents; origin: string; video: boolean; audio: boolean };
+export type DisplayMediaRequest = {
+  contents: Contents;
+  origin: string;
+  video: boolean;
+  audio: boolean;
+  /** Aborts when the requesting document is gone. */
+  gone: AbortSignal;
+};
 /** The requesting page itself, one screen or window, or nothing. */
 export type DisplayMediaAnswer = 'this-tab' | { id: string; name: string } | null;
 

@@ -101,7 +101,7 @@ export type SmallWindowOptions = {
   manner?: 'holds' | 'beside' | 'quiet';
   /** A page that shows nothing until the answer. What is typed right after it was asked for is meant for the question. */
   awaitedBy?: Contents | null | undefined;
-  /** If the signal aborts before the window has opened, it never opens. */
+  /** Closes the window when aborted. If that happens before the window has opened, `openSmall` rejects. */
   signal?: AbortSignal | undefined;
   resizable?: boolean;
 };

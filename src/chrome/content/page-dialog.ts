@@ -13,6 +13,8 @@ import './page-dialog.css';
 
 /** How long the menu that triggered the question may take to close and return focus. */
 const MENU_MS = 300;
+/** The element's events when its page is closed, replaced, or has crashed. */
+const GONE = ['guest-closed', 'loadcommit', 'exit'];
 
 /** `press` sends the page what was typed for it while it was paused. */
 export type PageDialog = {
@@ -110,7 +112,7 @@ export function askOverPage(
   const stopKeeping = keepOutOfFullScreen();
   const end = (answer: string | null) => {
     stopKeeping();
-    for (const name of ['guest-closed', 'loadcommit']) guest.removeEventListener(name, gone);
+    for (const name of GONE) guest.removeEventListener(name, gone);
     const isTyped = typed.some(({ key }) => beginsText(key)); // an Enter on its own was too hasty an answer
     noteEnd?.(isTyped);
     box.remove();
@@ -121,7 +123,7 @@ export function askOverPage(
   const gone = (event: Event & { isTopLevel?: boolean }) => {
     if (event.isTopLevel !== false) end(null);
   };
-  for (const name of ['guest-closed', 'loadcommit']) guest.addEventListener(name, gone);
+  for (const name of GONE) guest.addEventListener(name, gone);
   // The palette and menus keep focus and return it when they close. A page inside a dialog is not covered by the dialog.
   const takeFocus = () => {
     if (guest.closest('.dialog') || !isPageCovered())

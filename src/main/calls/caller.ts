@@ -35,3 +35,7 @@ export type Caller = PageCaller | TaskCaller | DeviceCaller;
 
 /** The callers allowed to make this call. */
 export type CallerOf<Declared> = Extract<Caller, { kind: KindsOf<Declared> }>;
+
+/** Aborts when a question by the caller must close: its document is gone, or its tab was closed, even if it may come back. */
+export const asksUntil = (caller: Caller): AbortSignal =>
+  caller.kind === 'page' ? AbortSignal.any([caller.gone, caller.page.closed]) : caller.gone;

@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { BrowserDaemon, type BrowserDaemonConfig } from './browser-daemon.ts';
+import { BrowserDaemon, type BrowserDaemonConfig, type PromptRequest } from './browser-daemon.ts';
 import type { GrantSnapshot } from './grant-store.ts';
 
 const notes = 'https://notes.quibnet.test';
@@ -48,6 +48,21 @@ test('one refusal answers all pending requests and changes nothing', async () =>
   for (const answer of answers)
     expect(answer).toMatchObject({ reason: { message: `permission request denied by user for ${notes}` } });
   expect([saved, daemon.store.query(notes).net]).toEqual([[], false]);
+});
+
+test("an answer grants nothing once the asking page is gone, and the app's next page asks for itself", async () => {
+  const left = new AbortController();
+  const prompt = vi.fn(async ({ gone }: PromptRequest) => {
+    if (gone === left.signal) left.abort();
+    return true;
+  });
+  const { daemon } = daemonWith({ prompt });
+  const [first, second] = await Promise.allSettled([
+    daemon.requestPermissions(notes, { net: true }, left.signal),
+    daemon.requestPermissions(notes, { serve: true }, new AbortController().signal),
+  ]);
+  expect(first).toMatchObject({ reason: { message: `permission request denied by user for ${notes}` } });
+  expect(second).toMatchObject({ value: { net: false, serve: true } });
 });
 
 test('permissions granted by settings for this run need no prompt and are not saved', async () => {

@@ -72,11 +72,13 @@ export class BrowserDaemon {
 
   /**
    * Returns the app's grants afterwards. Concurrent requests share one prompt: the others check again once it is answered, and one refusal
-   * applies to all that were waiting.
+   * applies to all that were waiting. If the page that asked is gone, the next one asks for itself.
    */
   async requestPermissions(origin: string, request: CapabilityRequest, gone?: AbortSignal): Promise<OriginGrant> {
-    if (!this.store.evaluate(origin, request).alreadyHeld) {
+    const isHeld = () => this.store.evaluate(origin, request).alreadyHeld;
+    if (!isHeld()) {
       await this.#questions.take(origin, () => this.#ask(origin, request, gone));
+      if (!isHeld()) throw new PermissionRequestDenied(origin);
     }
     if (request.process?.length) this.#config.ensureBinary?.(origin, request.process);
     return this.store.query(origin);
@@ -88,11 +90,12 @@ export class BrowserDaemon {
 
   async #ask(origin: string, request: CapabilityRequest, gone?: AbortSignal): Promise<void> {
     const decision = this.store.evaluate(origin, request);
-    if (decision.alreadyHeld) return;
+    if (decision.alreadyHeld || gone?.aborted) return;
     const { prompt, ensureGithubAuth, audit } = this.#config;
     const allowed =
       (this.store.isTrusted(origin) || (await prompt({ origin, decision, gone }))) &&
       (!decision.delta.github || !ensureGithubAuth || (await ensureGithubAuth()));
+    if (gone?.aborted) return; // nobody saw a question whose page was gone
     audit?.({ origin, use: 'request', subject: JSON.stringify(decision.delta), allowed });
     if (!allowed) throw new PermissionRequestDenied(origin);
     this.#keep(() => this.store.grant(origin, decision.delta));

@@ -7,7 +7,7 @@ import type { processCalls } from '../../shared/calls/apps/process.ts';
 import type { SandboxChange } from '../../shared/calls/apps/sandbox.ts';
 import type { TakenBy } from '../../shared/calls/declared.ts';
 import { type Child, type ChildOptions, startChild } from '../base/children.ts';
-import type { Caller } from '../calls/index.ts';
+import { asksUntil, type Caller } from '../calls/index.ts';
 import {
   type ConfinedProgram,
   isProjectId,
@@ -249,10 +249,13 @@ async function agreed(
   text: { message: string; detail: string },
 ): Promise<boolean> {
   const buttons = ['Cancel', yes];
+  const gone = app && asksUntil(app);
   const ask = async () => {
-    if (app?.gone.aborted) return false;
+    if (gone?.aborted) return false;
     const box = { type: 'question', buttons, defaultId: 0, cancelId: 0, parent, ...text } as const;
-    if ((await shell.platform.dialogs.messageBox(box)) !== 1) throw new SaidNo();
+    const answer = await shell.platform.dialogs.messageBox({ ...box, ...(gone && { signal: gone }) });
+    if (gone?.aborted) return false;
+    if (answer !== 1) throw new SaidNo();
     return true;
   };
   return app ? questions.of(shell).take(app.origin, ask) : ask();

@@ -1,5 +1,5 @@
 /** Asks the user whether a web app may use this machine, in a window that no page can draw, script or cover. */
-import type { OpenOwnWindow, Window } from '../../platform/index.ts';
+import { type OpenOwnWindow, unlessAborted, type Window } from '../../platform/index.ts';
 import { grantsFromDelta } from '../../shared/grants.ts';
 import { DANGER_CONFIRM_WORD } from '../../shared/permission-manifest.ts';
 import type { PermissionPrompt } from '../../windows/permission-prompt/contract.ts';
@@ -20,21 +20,21 @@ export async function askForGrant(
 ): Promise<boolean> {
   const grants = grantsFromDelta(delta);
   const guess = AROUND + grants.length * ROW + (requiresElevatedConfirm ? TO_TYPE : 0);
-  const window = await openWindow<PermissionPrompt>('permission-prompt', {
+  const opening = openWindow<PermissionPrompt>('permission-prompt', {
     title: 'Permission request',
     parent,
     manner: 'beside',
     width: WIDTH,
     height: Math.min(HIGHEST, guess),
+    signal: gone,
     given: {
       host: URL.parse(origin)?.host || origin,
       grants,
       word: requiresElevatedConfirm ? DANGER_CONFIRM_WORD : '',
     },
   });
+  const window = await unlessAborted(opening, gone);
+  if (!window) return false;
   window.on('height', (pixels) => window.fit(pixels, { least: LOWEST, most: HIGHEST }));
-  const close = () => window.close();
-  gone?.addEventListener('abort', close);
-  if (gone?.aborted) close();
   return (await window.answer) === true;
 }

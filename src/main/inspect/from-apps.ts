@@ -4,11 +4,12 @@
  */
 import { inspectCalls } from '../../shared/calls/apps/inspect.ts';
 import { isServiceOrigin } from '../../shared/settings.ts';
-import type { Caller } from '../calls/index.ts';
+import { asksUntil, type Caller } from '../calls/index.ts';
 import { type AppCalls, perShell, type Shell } from '../shell/index.ts';
 import type { InspectHost } from './host.ts';
 
-const allowed = perShell(() => new Map<string, Promise<boolean>>());
+/** Each app's answer, or null if the page that asked was gone before it came. */
+const allowed = perShell(() => new Map<string, Promise<boolean | null>>());
 
 export function answersFor(hostOf: (shell: Shell) => InspectHost): AppCalls {
   const answer = (name: string) => async (caller: Caller, payload: unknown, shell: Shell) => {
@@ -19,25 +20,36 @@ export function answersFor(hostOf: (shell: Shell) => InspectHost): AppCalls {
   return Object.fromEntries(Object.keys(inspectCalls).map((name) => [name, answer(name)])) as AppCalls;
 }
 
-/** One prompt per app, however often it asks. */
-function isAllowed(shell: Shell, caller: Caller): Promise<boolean> {
+/** One prompt per app, however often it asks. If the page that asked is gone, the next one asks again. */
+async function isAllowed(shell: Shell, caller: Caller): Promise<boolean> {
   const { origin } = caller;
+  const gone = asksUntil(caller);
   const known = allowed.of(shell);
-  const answer =
-    known.get(origin) ??
-    shell.platform.dialogs
-      .messageBox({
-        type: 'warning',
-        title: 'Inspect open pages',
-        message: `${new URL(origin).host} wants to inspect your open pages`,
-        detail: 'It could read and change what they show, even where you are signed in.',
-        buttons: ['No', 'Allow until I quit'],
-        defaultId: 0,
-        cancelId: 0,
-        parent: caller.kind === 'page' ? caller.page.window : null,
-        manner: 'beside',
-      })
-      .then((button) => button === 1);
-  known.set(origin, answer);
-  return answer;
+  for (let asked = known.get(origin); asked; asked = known.get(origin)) {
+    const answer = await asked;
+    if (answer !== null) return answer;
+  }
+  if (gone.aborted) return false;
+  const asked = shell.platform.dialogs
+    .messageBox({
+      type: 'warning',
+      title: 'Inspect open pages',
+      message: `${new URL(origin).host} wants to inspect your open pages`,
+      detail: 'It could read and change what they show, even where you are signed in.',
+      buttons: ['No', 'Allow until I quit'],
+      defaultId: 0,
+      cancelId: 0,
+      parent: caller.kind === 'page' ? caller.page.window : null,
+      manner: 'beside',
+      signal: gone,
+    })
+    .then((button) => (gone.aborted ? null : button === 1));
+  known.set(origin, asked);
+  let answer: boolean | null = null;
+  try {
+    answer = await asked;
+  } finally {
+    if (answer === null) known.delete(origin);
+  }
+  return answer === true;
 }

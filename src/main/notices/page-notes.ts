@@ -54,13 +54,14 @@ function notesOf(shell: Shell) {
     tell(page, id, 'show');
   };
 
-  const answer = async ({ contents: page, frame }: Sender, message: unknown) => {
+  const answer = async ({ contents: page, frame, document: { gone } }: Sender, message: unknown) => {
     const wish = message as NoteWish;
     const owner = page.window && shell.contextOf(page.window);
     const url = URL.parse(frame.url);
     if (!owner || !url || !frame.top || frame.origin !== url.origin) return null;
     if ('close' in wish) return shown.get(`${page.id} ${wish.id}`)?.();
-    if ('ask' in wish) return (await askPermission(owner, page, 'notifications', frame.url)) ? 'granted' : 'denied';
+    if ('ask' in wish)
+      return (await askPermission(owner, page, 'notifications', frame.url, gone)) ? 'granted' : 'denied';
     const isAllowed = permissionState(owner, 'notifications', frame.url) === 'allow';
     if (isAllowed) await show(owner, page, url, wish.id, wish.note).catch(() => tell(page, wish.id, 'error'));
     else tell(page, wish.id, 'error');

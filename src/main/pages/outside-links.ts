@@ -13,7 +13,10 @@ const LONGEST = 200;
 
 /** When each page last got a click or key press; 0 once that has led to a question. */
 const presses = new WeakMap<Contents, number>();
-/** Closes the question from a page's last link. The next one replaces it, since people click again when a machine is slow. */
+/**
+ * Closes the question from a page's last link. It goes with its page, and the next one replaces it, since people click again when a machine
+ * is slow.
+ */
 const questions = new WeakMap<Contents, AbortController>();
 
 export function followOutsideLinks(shell: Shell, page: Contents): void {
@@ -37,15 +40,16 @@ async function open(shell: Shell, page: Contents, url: string): Promise<void> {
   presses.set(page, 0);
   const { dialogs, system } = shell.platform;
   questions.get(page)?.abort();
-  const replaced = new AbortController();
-  questions.set(page, replaced);
-  const { signal } = replaced;
+  const over = new AbortController();
+  questions.set(page, over);
+  const signal = AbortSignal.any([over.signal, page.closed]);
+  using watched = new DisposableStack();
+  // The engine may load the same page again, since it replaces it with an error if it can't open the link.
+  const site = originOf(page);
+  watched.defer(page.on('committed', ({ mainFrame }) => mainFrame && originOf(page) !== site && over.abort()));
   // Don't interrupt users who have kept typing since the click: an Enter meant for the text must not confirm anything.
   const show = (box: Parameters<typeof dialogs.messageBox>[0]) =>
-    dialogs.messageBox({ ...box, parent: page.window, manner: 'beside', signal }).catch((error) => {
-      if (!signal.aborted) throw error;
-      return null;
-    });
+    dialogs.messageBox({ ...box, parent: page.window, manner: 'beside', signal });
   const say = (message: string, detail: string) => show({ type: 'info', message, detail });
   const ask = async (question: { message: string; detail?: string }, button: string) =>
     (await show({ type: 'question', ...question, buttons: [button, 'Cancel'], defaultId: 1, cancelId: 1 })) === 0;
@@ -62,7 +66,7 @@ async function open(shell: Shell, page: Contents, url: string): Promise<void> {
   if (!outside) return;
   const { scheme, address } = outside;
   const program = await system.programFor(scheme);
-  if (page.destroyed) return;
+  if (signal.aborted) return;
   if (program === null)
     return void say(
       `No program on this computer opens “${scheme}:” links.`,
@@ -72,6 +76,8 @@ async function open(shell: Shell, page: Contents, url: string): Promise<void> {
   if (await ask({ message: `Open ${program}?`, detail }, `Open ${program}`))
     await system.openOutside(address).catch((error: Error) => say(`${program} could not be opened.`, error.message));
 }
+
+const originOf = ({ url }: Contents): string | undefined => URL.parse(url)?.origin;
 
 const words = ({ kind, to }: Contact) =>
   kind === 'mail'

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Contents, PageAccess } from '../../platform/index.ts';
 import { PASSKEYS_ABORTED } from '../../shared/passkeys.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
-import type { PageCaller } from '../calls/index.ts';
+import { asksUntil, type PageCaller } from '../calls/index.ts';
 import type { Identity } from '../identities/index.ts';
 import { type Capability, perIdentity, type Shell, type ShellWindowContext } from '../shell/index.ts';
 import { makeWebAuthn, type PasskeyRuntime } from './authenticator.ts';
@@ -114,15 +114,16 @@ const runtimeOf = ({ shell, identity }: ShellWindowContext): PasskeyRuntime => r
 /** Runs the authenticator for a page, but only while the document exists and wants it. */
 async function within<Answer>(
   shell: Shell,
-  { identity, page, origin, gone }: PageCaller,
+  caller: PageCaller,
   work: (webAuthn: ReturnType<typeof makeWebAuthn>) => Answer,
 ): Promise<Awaited<Answer>> {
+  const { identity, page, origin } = caller;
   const given = new AbortController();
   using watched = new DisposableStack();
   const requests = waiting.get(page) ?? new Set();
   waiting.set(page, requests.add(given));
   watched.defer(() => requests.delete(given));
-  const signal = AbortSignal.any([gone, given.signal]);
+  const signal = AbortSignal.any([asksUntil(caller), given.signal]);
   const place = { openWindow: shell.platform.openWindow, parent: page.window, signal };
   const requester = {
     origin,

@@ -1,5 +1,5 @@
 /** The windows in which a PIN is entered, set and changed. No page can draw, script or cover them. */
-import type { OpenOwnWindow, Window } from '../../platform/index.ts';
+import { type OpenOwnWindow, unlessAborted, type Window } from '../../platform/index.ts';
 import type { PasskeyPin, PinMode } from '../../windows/passkey-pin/contract.ts';
 import { LEAST_PIN, savePin, verifyPin } from './pin.ts';
 
@@ -11,23 +11,12 @@ const TITLES: Record<PinMode, string> = {
 const HEIGHTS: Record<PinMode, number> = { create: 310, enter: 250, change: 376 };
 const CREATE = `Create a PIN (${LEAST_PIN}+ characters) to protect your passkeys on this device.`;
 
-type Parent = { openWindow: OpenOwnWindow; parent: Window | null };
+type Parent = { openWindow: OpenOwnWindow; parent: Window | null; signal?: AbortSignal };
 
 /** Null if the user closes the window or `signal` aborts. */
-export async function promptPin(
-  mode: 'create' | 'enter',
-  line: string,
-  { openWindow, parent, signal }: Parent & { signal?: AbortSignal },
-): Promise<string | null> {
-  const window = await open(mode, mode === 'create' ? CREATE : line, { openWindow, parent });
-  const close = () => window.close();
-  signal?.addEventListener('abort', close);
-  if (signal?.aborted) close();
-  try {
-    return await window.answer;
-  } finally {
-    signal?.removeEventListener('abort', close);
-  }
+export async function promptPin(mode: 'create' | 'enter', line: string, place: Parent): Promise<string | null> {
+  const window = await unlessAborted(open(mode, mode === 'create' ? CREATE : line, place), place.signal);
+  return window && (await window.answer);
 }
 
 /** False if the user leaves the PIN unchanged. */
@@ -41,11 +30,12 @@ export async function changePin(pinFile: string, place: Parent): Promise<boolean
   return (await window.answer) !== null;
 }
 
-const open = (mode: PinMode, line: string, { openWindow, parent }: Parent) =>
+const open = (mode: PinMode, line: string, { openWindow, parent, signal }: Parent) =>
   openWindow<PasskeyPin>('passkey-pin', {
     title: TITLES[mode],
     width: 380,
     height: HEIGHTS[mode],
     parent,
+    signal,
     given: { mode, line, least: LEAST_PIN },
   });

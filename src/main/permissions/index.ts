@@ -46,10 +46,11 @@ export const onSiteDecisions = (shell: Shell, changed: (accountId: string) => vo
 export const permissionState = (context: ShellWindowContext, permission: string, url: string): SitePermState =>
   prompts.of(context.shell).permissionState(context, permission, url);
 
-/** For requests that don't come from the engine, such as a page asking to show notifications. */
+/** For requests that don't come from the engine, such as a page asking to show notifications. `gone`: its document is. */
 export const askPermission = (
   context: ShellWindowContext,
   page: Contents,
   permission: string,
   url: string,
-): Promise<boolean> => prompts.of(context.shell).askPermission(context, page, permission, url);
+  gone: AbortSignal,
+): Promise<boolean> => prompts.of(context.shell).askPermission(context, page, permission, url, gone);

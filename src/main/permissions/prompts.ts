@@ -90,11 +90,12 @@ class Prompts {
     guest: Contents,
     permission: string,
     requestingUrl: string,
+    gone?: AbortSignal,
   ): Promise<boolean> {
     const decision = this.permissionState(owner, permission, requestingUrl);
     if (decision !== 'ask') return decision === 'allow';
     const subject = `${originOf(requestingUrl)} ${normalizePerm(permission) ?? permission}`;
-    return this.#permissions.ask(owner, guest, { permission, origin: requestingUrl }, subject).answer;
+    return this.#permissions.ask(owner, guest, { permission, origin: requestingUrl }, { subject, gone }).answer;
   }
 
   /** The current decision about a permission, without prompting. */
@@ -204,13 +205,13 @@ class Prompts {
 
   #requested(
     session: Session,
-    { contents, permission, requestingUrl, mediaTypes }: PermissionRequest,
+    { contents, permission, requestingUrl, mediaTypes, gone }: PermissionRequest,
   ): boolean | Promise<boolean> {
     const owner = this.#ownerOf(contents, session);
     if (!owner) return false;
     if (contents === owner.win.contents) return true;
     const screen = permission === 'display-capture' || (permission === 'media' && mediaTypes.length === 0);
-    return this.askPermission(owner, contents, screen ? 'display-capture' : permission, requestingUrl);
+    return this.askPermission(owner, contents, screen ? 'display-capture' : permission, requestingUrl, gone);
   }
 
   #stateIn(session: Session, permission: string, origin: string): SitePermState {
@@ -230,13 +231,16 @@ class Prompts {
     return screen || !SENSITIVE_PERMS.includes(permission) ? 'allow' : 'ask'; // the screen picker is itself a prompt
   }
 
-  async #shareScreen(session: Session, { contents, origin, video }: DisplayMediaRequest): Promise<DisplayMediaAnswer> {
+  async #shareScreen(
+    session: Session,
+    { contents, origin, video, gone }: DisplayMediaRequest,
+  ): Promise<DisplayMediaAnswer> {
     const owner = this.#ownerOf(contents, session);
     if (!owner || !video || contents === owner.win.contents) return null;
     if (this.permissionState(owner, 'display-capture', origin) === 'block') return null;
     this.#screens.refuse((question) => question.owner === owner);
     const message = { origin, sources: [THIS_TAB] };
-    const question = this.#screens.ask(owner, contents, message);
+    const question = this.#screens.ask(owner, contents, message, { gone });
     void session.captureSources({ thumbnail: { width: 240, height: 135 } }).then(
       (found) => {
         if (this.#screens.get(question.id) !== question) return;
@@ -264,7 +268,7 @@ class Prompts {
       return true;
     }
     const message = { host, error: error.startsWith('net::') ? error : `net::${error}`, ...certificate };
-    return this.#certificates.ask(owner, contents, message, `${host} ${fingerprint}`).answer;
+    return this.#certificates.ask(owner, contents, message, { subject: `${host} ${fingerprint}` }).answer;
   }
 
   /** The folder with the permissions that apply to the window. */

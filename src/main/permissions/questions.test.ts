@@ -14,7 +14,7 @@ function setUp() {
   const owner = { win: new Emitter(), contentSession: {} } as never;
   const page = (shown = true) => Object.assign(new Emitter<Record<string, unknown[]>>(), { shown });
   const ask = (guest: ReturnType<typeof page>, text: string, subject?: string) =>
-    questions.ask(owner, guest as never, { text }, subject);
+    questions.ask(owner, guest as never, { text }, { subject });
   const take = () => news.splice(0);
   return { questions, page, ask, take };
 }

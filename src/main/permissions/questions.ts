@@ -1,6 +1,6 @@
 /**
  * Questions of one kind that pages ask. A window shows one at a time, and only while the page that asks is visible, so that the user
- * sees what the question is about. No question outlives its page or its window.
+ * sees what the question is about. No question outlives its document, its page or its window.
  */
 import type { Contents } from '../../platform/index.ts';
 import type { ShellWindowContext } from '../shell/index.ts';
@@ -39,7 +39,13 @@ export class Questions<Answer> {
     this.#options = options;
   }
 
-  ask(owner: ShellWindowContext, guest: Contents, message: Record<string, unknown>, subject = ''): Question<Answer> {
+  /** `gone` aborts when the document that asks is gone, which can be a frame in the page. */
+  ask(
+    owner: ShellWindowContext,
+    guest: Contents,
+    message: Record<string, unknown>,
+    { subject = '', gone }: { subject?: string; gone?: AbortSignal | undefined } = {},
+  ): Question<Answer> {
     const { promise, resolve } = Promise.withResolvers<Answer>();
     const watched = new DisposableStack();
     const question: Waiting<Answer> = {
@@ -52,11 +58,14 @@ export class Questions<Answer> {
       resolve,
       watched,
     };
-    if (this.#isTired(guest)) resolve(this.#options.refusal);
+    if (gone?.aborted || this.#isTired(guest)) resolve(this.#options.refusal);
     else {
       const end = () => this.#settle([question], this.#options.refusal);
       this.#waiting.set(question.id, question);
+      gone?.addEventListener('abort', end);
+      watched.defer(() => gone?.removeEventListener('abort', end));
       watched.defer(guest.on('destroyed', end));
+      watched.defer(guest.on('gone', end));
       watched.defer(guest.on('shown', () => this.#update(owner)));
       watched.defer(
         guest.on('navigation-start', ({ mainFrame, sameDocument }) => {

@@ -70,7 +70,7 @@ const notResumed = (error: unknown) => ulog('push', 'not connected', { error: St
 /** Answers a page, which may be untrusted. Refusals use the standard error names. */
 async function answer(
   shell: Shell,
-  { contents: page, frame }: Sender,
+  { contents: page, frame, document: { gone } }: Sender,
   { op, scope, key, note, id }: Record<string, unknown>,
 ): Promise<PagePushAnswer> {
   const owner = page.window && shell.contextOf(page.window);
@@ -102,7 +102,7 @@ async function answer(
       return nothing;
     case 'subscribe':
       if (state === 'block') return refusal('notifications blocked');
-      if (!(await askPermission(owner, page, 'notifications', url))) return refusal('notifications not granted');
+      if (!(await askPermission(owner, page, 'notifications', url, gone))) return refusal('notifications not granted');
       try {
         return { subscription: await pushes.subscribe(origin, scope, String(key ?? '').slice(0, LONGEST_KEY)) };
       } catch (error) {

@@ -4,7 +4,7 @@
  */
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
-import type { Window } from '../../platform/index.ts';
+import { unlessAborted, type Window } from '../../platform/index.ts';
 import type { Toast } from '../../shared/records.ts';
 import { SOCKET_PATH, type Welcome } from '../../shared/service-socket.ts';
 import type { AllowDevice } from '../../windows/allow-device/contract.ts';
@@ -348,19 +348,16 @@ export class AccountSync {
     const { development, env, platform } = this.#shell;
     if (development && env.QUIB_SYNC_AUTO_APPROVE === '1') return true;
     const parent = this.#window;
-    const box = await platform.openWindow<AllowDevice>('allow-device', {
+    const opening = platform.openWindow<AllowDevice>('allow-device', {
       title: 'Sync a new device',
       width: 420,
       height: 300,
       parent,
       manner: 'beside',
+      signal,
       given: { label: label.replace(/\p{C}/gu, '').slice(0, LONGEST_LABEL), code },
     });
-    const close = () => box.close();
-    signal.addEventListener('abort', close);
-    if (signal.aborted) close();
-    const answer = await box.answer;
-    signal.removeEventListener('abort', close);
+    const answer = await (await unlessAborted(opening, signal))?.answer;
     // A dialog that closed with its window is no refusal.
     return signal.aborted || (!answer && parent?.destroyed) ? null : answer === 'grant';
   }

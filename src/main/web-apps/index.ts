@@ -29,9 +29,9 @@ const nothing = () => {};
 const awake = new WeakMap<Contents, () => void>();
 
 const calls: AppCalls = {
-  async 'clipboard.read'({ page, origin }, _, shell) {
+  async 'clipboard.read'({ page, origin, gone }, _, shell) {
     const context = contextOf(shell, page);
-    if (!context || !(await askPermission(context, page, 'clipboard-read', origin)))
+    if (!context || !(await askPermission(context, page, 'clipboard-read', origin, gone)))
       throw new Error('NotAllowedError: The clipboard may not be read');
     return { text: await shell.platform.clipboard.readText() };
   },
@@ -94,7 +94,7 @@ const calls: AppCalls = {
     const { positionService } = shell.settings;
     if (!positionService) return;
     const context = caller.kind === 'page' && contextOf(shell, caller.page);
-    if (context && !(await askPermission(context, caller.page, 'geolocation', caller.origin)))
+    if (context && !(await askPermission(context, caller.page, 'geolocation', caller.origin, caller.gone)))
       throw new Error('NotAllowedError: The position may not be read');
     const reply = await http(positionService, { timeoutMs: POSITION_MS }).catch(() => null);
     const { lat, lon } = (reply?.ok ? parsed(reply.text()) : {}) as Record<string, unknown>;

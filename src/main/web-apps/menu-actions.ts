@@ -1,6 +1,6 @@
 /** What an app's own menu can ask of the browser, by the names of an application menu: actions of its window, and roles of its page. */
 import type { Contents } from '../../platform/index.ts';
-import type { Caller, PageCaller } from '../calls/index.ts';
+import { asksUntil, type Caller, type PageCaller } from '../calls/index.ts';
 import { resetZoom, stepZoom } from '../pages/index.ts';
 import { askPermission } from '../permissions/index.ts';
 import { showHttpCacheSettings } from '../settings-windows/index.ts';
@@ -51,9 +51,10 @@ export const MENU_ACTIONS: Readonly<Record<string, Action>> = {
   'file.openProfile': ({ send }) => send('vantle:state', { ui: { quibMenu: true } }),
   'file.reopenClosedWindow': command('reopen-closed-window'),
   'file.closeWindow': ({ shell, win }) => closeWindow(shell, win),
-  async 'file.openProject'({ shell: { platform }, win }, { tell }) {
-    const path = await platform.dialogs.openFile({ title: 'Open Project', folder: true, parent: win });
-    if (path) tell('project-opened', { path });
+  async 'file.openProject'({ shell: { platform }, win }, caller) {
+    const signal = asksUntil(caller);
+    const path = await platform.dialogs.openFile({ title: 'Open Project', folder: true, parent: win, signal });
+    if (path) caller.tell('project-opened', { path });
   },
   'file.newProject': inApp('newProject'),
   'file.newProjectTab': inApp('newProjectTab'),
@@ -78,9 +79,9 @@ export const MENU_ACTIONS: Readonly<Record<string, Action>> = {
   redo: edit('redo'),
   cut: edit('cut'),
   copy: edit('copy'),
-  async paste(context, { page, origin }) {
+  async paste(context, { page, origin, gone }) {
     // The app can read whatever is pasted, so this needs the clipboard permission.
-    if (await askPermission(context, page, 'clipboard-read', origin)) await page.edit('paste');
+    if (await askPermission(context, page, 'clipboard-read', origin, gone)) await page.edit('paste');
   },
   selectAll: edit('selectAll'),
   reload: (_context, { page }) => page.reload(),

@@ -230,6 +230,18 @@ export class Frames {
     }));
   }
 
+  /** Aborts once all current documents of this origin are gone. */
+  goneWith(origin: string): AbortSignal {
+    const gone = new AbortController();
+    const open = new Set(this.#ours().flatMap(({ frame, left }) => (frame.origin === origin ? left.signal : [])));
+    for (const document of open)
+      document.addEventListener('abort', () => {
+        open.delete(document);
+        if (open.size === 0) gone.abort();
+      });
+    return gone.signal;
+  }
+
   urlOf(frameId: string): string {
     return [...this.#worlds.values()].find((world) => world.frameId === frameId)?.frame.url ?? '';
   }

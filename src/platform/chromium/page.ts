@@ -142,6 +142,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   /** When one of its frames last moved to another process. The engine moves the focus at that time. */
   frameSwappedAt = Number.NEGATIVE_INFINITY;
   readonly #focusedFrames = new Set<string>();
+  #closing = new AbortController();
 
   constructor(options: PageOptions, channels: PageChannels, scriptText: ScriptText) {
     super();
@@ -197,6 +198,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       }); // everything else has been disposed
     }
     this.emit('destroyed');
+    this.#closing.abort();
     this.#leaving.emit('left');
     this.silence();
   }
@@ -482,8 +484,14 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (!shown) this.#freeze();
   }
 
+  get closed(): AbortSignal {
+    return this.#closing.signal;
+  }
+
   setResting(resting: boolean): void {
     this.resting = resting;
+    if (resting) this.#closing.abort();
+    else if (!this.destroyed) this.#closing = new AbortController();
     if (resting) this.#freeze();
     else void this.#link.send('Page.setWebLifecycleState', { state: 'active' }).catch(() => {}); // the page is gone
   }
@@ -519,6 +527,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   frameLeft(sessionId: string): void {
     this.#link.frameLeft(sessionId);
     this.#frames?.removed(sessionId);
+  }
+
+  /** Aborts once all of the page's current documents of this origin are gone. */
+  goneWith(origin: string): AbortSignal {
+    return this.#frames?.goneWith(origin) ?? AbortSignal.abort();
   }
 
   hasFrame(frameId: string): boolean {

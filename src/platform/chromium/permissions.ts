@@ -78,6 +78,7 @@ export class SessionPermissions {
         mainFrame: origin === URL.parse(page.url)?.origin,
         // The engine does not say which of the two the page wants, and grants both.
         mediaTypes: permission === 'media' ? ['audio', 'video'] : [],
+        gone: page.goneWith(origin),
       });
     } catch (error) {
       console.warn('[permissions] denied because of an error:', error);

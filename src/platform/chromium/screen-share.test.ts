@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { SHARE_SCREEN, SHARE_STEP } from '../../shared/page-questions.ts';
 import type { Sender } from '../channels.ts';
-import { Emitter } from '../events.ts';
 import { PageChannels } from './channels.ts';
 import { serveScreenShares } from './screen-share.ts';
 
@@ -13,18 +12,19 @@ test('only the page that requested a shared screen can control it', async () => 
     call: async (_name: string, [order]: [object]) => ('start' in order ? { id: 1 } : void done.push(order)),
   };
   const openPage = (id: string) => {
-    const page = Object.assign(new Emitter<Record<string, unknown[]>>(), {
-      kind: 'guest',
-      window: { contents: host },
-      session: { shareJudge: async () => ({ id: 'screen', name: '' }) },
-    });
+    const document = new AbortController();
     const sender = {
-      contents: page,
+      contents: {
+        kind: 'guest',
+        window: { contents: host },
+        session: { shareJudge: async () => ({ id: 'screen', name: '' }) },
+      },
+      document: { gone: document.signal },
       frame: { id, url: '', origin: 'https://a.test', top: true },
       plea: { pressed: true, features: ['display-capture'] },
     } as unknown as Sender;
     return {
-      page,
+      leave: () => document.abort(),
       ask: (channel: string, wish: object) => channels.receive(['invoke', 1, channel, [wish]], sender, () => {}),
     };
   };
@@ -34,7 +34,7 @@ test('only the page that requested a shared screen can control it', async () => 
   await other.ask(SHARE_STEP, { id: 1, end: true });
   expect(done).toEqual([]);
   await owner.ask(SHARE_STEP, { id: 1, answer: {} });
-  owner.page.emit('committed', { mainFrame: true, sameDocument: false });
+  owner.leave();
   await owner.ask(SHARE_STEP, { id: 1, end: true }); // over already
   expect(done).toEqual([{ connect: 1, answer: {} }, { end: 1 }]);
 });

@@ -32,7 +32,7 @@ export function serveScreenShares(channels: PageChannels): void {
     return contents.window?.contents.call('screen-shares', [{ connect: Number(step.id), answer: step.answer }]);
   });
   const wanted = { pages: 'all', pressed: true, feature: 'display-capture' } as const;
-  channels.handle(SHARE_SCREEN, wanted, async ({ contents, frame }, wish) => {
+  channels.handle(SHARE_SCREEN, wanted, async ({ contents, frame, document: { gone } }, wish) => {
     const page = contents as Page;
     const host = page.window?.contents;
     if (!host) return null;
@@ -42,26 +42,22 @@ export function serveScreenShares(channels: PageChannels): void {
       origin: frame.origin,
       video: video === true,
       audio: audio === true,
+      gone,
     });
-    if (!choice || page.destroyed) return null;
+    if (!choice || gone.aborted) return null;
     const place = choice === 'this-tab' ? await page.element?.ask('origin') : null;
     const surface = choice !== 'this-tab' && choice.id === 'window:choose' ? ('window' as const) : ('monitor' as const);
     const order = { start: { place: place as Point | null, surface, audio: audio === true } };
     const share = await host.call('screen-shares', [order], { gesture: true });
     if (!share) return null;
-    const watched = new DisposableStack();
     const end = () => {
       if (!shares.delete(keyOf(frame, share.id))) return;
-      watched.dispose();
+      gone.removeEventListener('abort', end);
       void host.call('screen-shares', [{ end: share.id }]).catch(() => {});
     };
     shares.set(keyOf(frame, share.id), end);
-    watched.defer(page.once('destroyed', end));
-    watched.defer(
-      page.on('committed', ({ mainFrame, sameDocument }) => {
-        if (mainFrame && !sameDocument) end();
-      }),
-    );
+    gone.addEventListener('abort', end);
+    if (gone.aborted) end();
     return share;
   });
 }

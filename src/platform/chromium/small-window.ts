@@ -42,7 +42,7 @@ export function prepareSmall(
 
 export function connectSmall(
   window: EngineWindow,
-  { parent, manner = 'holds' }: Pick<SmallWindowOptions, 'parent' | 'manner'>,
+  { parent, manner = 'holds', signal }: Pick<SmallWindowOptions, 'parent' | 'manner' | 'signal'>,
   channels: PageChannels,
   typed = (_key: TimedKey): void => {},
 ): SmallWindow {
@@ -63,16 +63,19 @@ export function connectSmall(
     },
   );
   const release = parent ? stand(window, parent, channels, manner) : () => {};
-  const close = window.close.bind(window);
+  const closeWindow = window.close.bind(window);
+  const close = () => {
+    release();
+    closeWindow();
+  };
+  signal?.addEventListener('abort', close);
   window.once('closed', () => {
+    signal?.removeEventListener('abort', close);
     off();
     release();
   });
   return Object.assign(window, {
-    close() {
-      release();
-      close();
-    },
+    close,
     onMessage(listener: (channel: string, ...args: unknown[]) => void) {
       listeners.add(listener);
       for (const message of early ?? []) listener(...message);

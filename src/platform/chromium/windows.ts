@@ -367,7 +367,6 @@ export class EngineWindows
     if (opensHidden) {
       // The engine focuses each window that it shows, and loses keys typed before the window has its document.
       if (interruptsNobody) await this.untilPause();
-      if (options.signal?.aborted) window.close();
       if (window.destroyed || options.signal?.aborted) throw new PageGone('The window was closed while waiting.');
       this.#bringOut(window, place);
     }

@@ -1,5 +1,6 @@
 /** Questions to the user in small windows of their own, which no page can draw, script or cover. */
 import type { Dialogs } from '../desktop.ts';
+import { unlessAborted } from '../errors.ts';
 import type { SmallWindow, SmallWindowOptions, Window } from '../window.ts';
 import { EDGE } from './own-windows.ts';
 import { questionPage } from './pages/question.ts';
@@ -35,8 +36,7 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
     width,
     height,
   }: Question): Promise<Answer> => {
-    signal?.throwIfAborted();
-    const window = await openSmall({
+    const opening = openSmall({
       title,
       width,
       height,
@@ -48,20 +48,16 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
       body: `<div class="text">${text}</div><div class="answers">${buttons}</div>`,
       script: `(${questionPage})(send);`,
     });
+    const window = await unlessAborted(opening, signal);
+    if (!window) return null;
     return new Promise((resolve) => {
-      const close = () => window.close();
-      window.on('closed', () => {
-        signal?.removeEventListener('abort', close);
-        resolve(null);
-      });
+      window.on('closed', () => resolve(null));
       window.onMessage((channel, value, ...texts) => {
         if (channel === 'height') window.setBounds({ height: Math.min(Number(value) + EDGE, 640) });
         if (channel !== 'answer') return;
         resolve({ index: Number(value), texts: texts.map(String) });
         window.close();
       });
-      signal?.addEventListener('abort', close);
-      if (signal?.aborted) close();
     });
   };
 

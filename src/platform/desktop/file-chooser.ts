@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { userFolder } from './user-folders.ts';
 import type { Dialogs } from '../desktop.ts';
+import { unlessAborted } from '../errors.ts';
 import type { Window } from '../window.ts';
 import type { ChooseFile, Entry, Filter, Folder } from '../../windows/choose-file/contract.ts';
 import type { OpenOwnWindow } from '../own-window.ts';
@@ -14,25 +15,29 @@ type Request = {
   name?: string;
   filters?: Filter[] | undefined;
   parent?: Window | null | undefined;
+  signal?: AbortSignal | undefined;
 };
 
 export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): Pick<Dialogs, 'openFile' | 'saveFile'> {
   let last = ''; // people often choose from the same folder again
 
-  const choose = async ({ title, mode, name = '', filters = [], parent }: Request): Promise<string | null> => {
+  const choose = async ({ title, mode, name = '', filters = [], parent, signal }: Request): Promise<string | null> => {
     const places = await usualPlaces(home);
     const start = last || places.find((place) => place.name === 'Downloads')?.path || home;
     let folder = await readFolder(start)
       .catch(() => readFolder(home))
       .catch(() => readFolder('/'));
-    const window = await openWindow<ChooseFile>('choose-file', {
+    const opening = openWindow<ChooseFile>('choose-file', {
       title,
       width: 760,
       height: 520,
       resizable: true,
       parent,
+      signal,
       given: { mode, name: basename(name), filters, places, folder },
     });
+    const window = await unlessAborted(opening, signal);
+    if (!window) return null;
     const finish = (path: string) => {
       last = mode === 'folder' ? path : dirname(path);
       window.close(path);
@@ -68,8 +73,8 @@ export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): 
   };
 
   return {
-    openFile: ({ title, folder, filters, parent }) =>
-      choose({ title, mode: folder ? 'folder' : 'file', filters, parent }),
+    openFile: ({ title, folder, filters, parent, signal }) =>
+      choose({ title, mode: folder ? 'folder' : 'file', filters, parent, signal }),
     saveFile: ({ title, name, filters, parent }) => choose({ title, mode: 'save', name, filters, parent }),
   };
 }

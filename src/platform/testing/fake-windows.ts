@@ -39,6 +39,8 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   /** What happens to a window that the page wants to open. */
   mayOpen: (request: OpenRequest) => OpenVerdict = () => 'popup';
   readonly #left = Promise.withResolvers<never>();
+  readonly #closing = new AbortController();
+  readonly closed: AbortSignal = this.#closing.signal;
 
   constructor(id: number, kind: ContentsKind, session: FakeSession, window: FakeWindow | null, url = '') {
     super();
@@ -80,6 +82,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
     this.session.pages.delete(this);
     this.#left.reject(new PageGone('The page went away.'));
     this.emit('destroyed');
+    this.#closing.abort();
   }
 
   async send(channel: string, ...args: unknown[]): Promise<boolean> {
