@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type App, startApp } from './harness/app.ts';
+import { type App, CALM, startApp } from './harness/app.ts';
 import { openTab, type Page } from './harness/page.ts';
 
 let app: App;
@@ -41,6 +41,7 @@ test('ads are blocked and counted until one click in the menu allows them', asyn
   await isBlocking(frame, false);
   await page.run('location.reload()');
   await page.until("globalThis.advert === 'shown'");
+  await frame.run(CALM); // else it would be a double-click
   await frame.click('[data-id=quib-menu] [data-id=adblock]');
   await isBlocking(frame);
   await frame.press('Escape');
