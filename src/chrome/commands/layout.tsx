@@ -1,10 +1,11 @@
 /** Commands for what is where (sidebar, panes, sleeping tabs, windows) and for how the frame looks. */
 import { host } from '#host';
 import { AppWindow, Expand, EyeOff, Moon, PanelLeft, ZoomOut } from 'lucide-react';
-import type { ChromeConfig } from '../../shared/records.ts';
+import type { ChromeConfig, Toast } from '../../shared/records.ts';
 import { enterSplit, paneOf, survivingTab } from '../../shared/split.ts';
 import { dockOf, hibernateTabs, selectTab } from '../state/app-model.ts';
 import { changeConfig } from '../state/config-writes.ts';
+import { dismissToast, upsertToast } from '../state/toast-model.ts';
 import type { ChromeState } from '../state/types.ts';
 import { Seg, type SegOption, Stepper } from '../ui/controls.tsx';
 import type { MenuItem } from '../state/menu-items.ts';
@@ -138,13 +139,28 @@ function zoomRow({ info, changeInfo }: MenuView) {
   return { control: <Stepper value={value} onStep={step} />, step, spoken: value };
 }
 
+/** Nothing in the window shows where its tabs and buttons have gone. */
+const sidebarHides = (mode: ChromeConfig['mode'], side: ChromeConfig['side']): Toast => ({
+  id: 'sidebar-hidden',
+  kind: 'info',
+  title: 'The sidebar hides itself',
+  meta: `To see it, move the pointer to the ${mode === 'top' ? 'top' : side} edge of the window.`,
+  lifetime: 'auto',
+  durationMs: 12_000,
+});
+
 function sidebarRows({ mode, side, autohide, metrics }: ChromeConfig): MenuItem[] {
   const row = (id: string, label: string, checked: boolean, change: Partial<ChromeConfig>) => ({
     id: `sidebar:${id}`,
     label,
     checked,
     stays: true,
-    run: ({ dispatch }: CommandContext) => changeConfig(dispatch, change),
+    run: ({ dispatch }: CommandContext) => {
+      changeConfig(dispatch, change);
+      const notice = sidebarHides(mode, side);
+      if (change.autohide) dispatch(({ toasts }) => ({ toasts: upsertToast(toasts, notice) }));
+      else if (autohide) dispatch(({ toasts }) => ({ toasts: dismissToast(toasts, notice.id) }));
+    },
   });
   return [
     row('left', 'Left', mode === 'full' && side === 'left', { side: 'left', mode: 'full' }),
