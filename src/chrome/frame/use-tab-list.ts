@@ -18,6 +18,9 @@ import { metricsByApp, useMetrics } from '../ui/metrics.ts';
 import { isNewlyActive } from '../state/scroll-place.ts';
 import { type Line, SLOT, type TabSection } from './tab-lines.ts';
 
+/** Space between a line that is scrolled into view and the edge of the list. */
+const AIR = 6;
+
 export type Scroll = {
   /** The lines to draw, from the top of the list. */
   shown: Line[];
@@ -39,7 +42,8 @@ export function useVisibleLines(list: RefObject<HTMLElement | null>, lines: Line
       if (!scroller || !list.current) return;
       const view = scroller.getBoundingClientRect();
       const top = list.current.getBoundingClientRect().top + line.top;
-      scroller.scrollTop += Math.min(0, top - view.top) || Math.max(0, top + line.height - view.bottom);
+      const above = top - AIR - view.top;
+      scroller.scrollTop += above < 0 ? above : Math.max(0, top + line.height + AIR - view.bottom);
     },
     hold,
   };
