@@ -117,7 +117,13 @@ export type TranslationRules = {
 };
 
 export type PanelPos = 'bottom' | 'left' | 'right';
-export type PanelState = { kind: string; pos: PanelPos; size: number };
+export type PanelState = {
+  kind: string;
+  pos: PanelPos;
+  size: number;
+  /** The user has made the panel so large that the page has little room. */
+  isLarge?: boolean;
+};
 
 export type WindowViewState = {
   activeTabId?: string;

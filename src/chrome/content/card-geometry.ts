@@ -7,9 +7,11 @@ const GAP = 6;
 const SIDEBAR = 'var(--sbw)';
 type Insets = { top: string; right: string; bottom: string; left: string };
 
-/** Minimum size of a panel, and the minimum space it leaves for the pages. */
+/** Minimum size of a panel, and the minimum space that the user can leave for the pages. */
 export const PANEL_MIN = 160;
 export const PANEL_BESIDE = 140;
+/** The space for the pages that a panel takes only if the user makes it larger. In a small window, it is half of the room for both. */
+export const PAGE_ROOM = 320;
 
 /** A panel keeps its chosen size, but leaves room for the page when the window gets small. */
 export function panelSize({ config, ui, ...state }: ChromeState): string {
@@ -17,7 +19,9 @@ export function panelSize({ config, ui, ...state }: ChromeState): string {
   if (!panel) return '0px';
   const isBelow = effectivePanelPosition(panel, config) === 'bottom';
   const sidebar = isBelow || isSidebarFloating({ ...state, config, ui }) ? '' : ` - ${SIDEBAR}`;
-  return `min(${panel.size}px, max(${PANEL_MIN}px, ${isBelow ? '100vh' : '100vw'}${sidebar} - ${PANEL_BESIDE}px))`;
+  const room = `(${isBelow ? '100vh' : '100vw'}${sidebar})`;
+  const most = panel.isLarge ? `${room} - ${PANEL_BESIDE}px` : `${room} - ${PAGE_ROOM}px, ${room} / 2`;
+  return `min(${panel.size}px, max(${PANEL_MIN}px, ${most}))`;
 }
 
 export function cardInsets(state: ChromeState): Insets {

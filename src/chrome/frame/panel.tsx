@@ -10,7 +10,7 @@ import {
   useState,
 } from 'react';
 import { effectivePanelPosition, isChromeFlush, isSidebarFloating, topBarHeight } from '../../shared/chrome-config.ts';
-import { PANEL_BESIDE, PANEL_MIN, panelSize } from '../content/card-geometry.ts';
+import { PAGE_ROOM, PANEL_BESIDE, PANEL_MIN, panelSize } from '../content/card-geometry.ts';
 import type { PanelPos, PanelState } from '../../shared/records.ts';
 import { type PanelRecord, panelOf } from '../panels/index.tsx';
 import { useDispatch, useStore } from '../state/store-context.ts';
@@ -69,8 +69,10 @@ function Panel({ panel: { title, places }, children }: { panel: PanelRecord; chi
           ? event.clientX - edge.left
           : edge.right - event.clientX;
     const sidebar = frame.docked ? document.querySelector<HTMLElement>('.sb')!.offsetWidth : 0;
-    const most = (pos === 'bottom' ? innerHeight : innerWidth - sidebar) - PANEL_BESIDE;
-    dispatch({ ui: { panel: { ...panel, size: Math.round(Math.max(PANEL_MIN, Math.min(size, most))) } } });
+    const room = pos === 'bottom' ? innerHeight : innerWidth - sidebar;
+    const chosen = Math.round(Math.max(PANEL_MIN, Math.min(size, room - PANEL_BESIDE)));
+    const isLarge = chosen > Math.max(room - PAGE_ROOM, room / 2);
+    dispatch({ ui: { panel: { ...panel, size: chosen, isLarge } } });
   };
   const place: CSSProperties =
     pos === 'bottom'
@@ -148,10 +150,10 @@ function showFirstFound({ target, currentTarget }: FormEvent<HTMLElement>): void
 }
 
 /** Moves the panel to another edge. A panel that was low below the page would be too narrow to read beside it, so it is widened. */
-const turn = (panel: PanelState, pos: PanelPos): PanelState => ({
-  ...panel,
+const turn = ({ kind, size }: PanelState, pos: PanelPos): PanelState => ({
+  kind,
   pos,
-  size: pos === 'bottom' ? panel.size : Math.max(panel.size, SIDE),
+  size: pos === 'bottom' ? size : Math.max(size, SIDE),
 });
 
 type Insets = { pos: PanelPos; top: number; left: string; right: string; bottom: string; docked: boolean };
