@@ -1,4 +1,5 @@
 import { isSidebarFloating } from '../../shared/chrome-config.ts';
+import type { WindowProfile } from '../../shared/bridge/shell.ts';
 import { cardInsets } from '../content/card-geometry.ts';
 import { useStore } from '../state/store-context.ts';
 import './window-label.css';
@@ -21,12 +22,23 @@ export function WindowLabel({ place }: { place: 'sidebar' | 'corner' }) {
         Private
       </div>
     );
-  const about = profile.name
-    ? `Signed in as “${profile.name}”. This account's cookies, tabs and apps are its own.`
-    : 'Sign in to add an account. Its browsing data will be kept separate from your other accounts.';
+  const { label, about } = wordsFor(profile);
   return (
     <div {...look} data-id="profile-window-label" title={about}>
-      {profile.name ? `Profile · ${profile.name}` : 'Adding an account'}
+      {label}
     </div>
   );
+}
+
+function wordsFor({ name, isSignedOut }: WindowProfile): { label: string; about: string } {
+  if (name)
+    return {
+      label: `Profile · ${name}`,
+      about: `Signed in as “${name}”. This account's cookies, tabs and apps are its own.`,
+    };
+  if (isSignedOut) return { label: 'Signed out', about: 'Sign in again, or with another account.' };
+  return {
+    label: 'Adding an account',
+    about: 'Sign in to add an account. Its browsing data will be kept separate from your other accounts.',
+  };
 }

@@ -19,6 +19,7 @@ import type {
   UpdateStatus,
 } from '../../shared/records.ts';
 import type { ContextMenuParams } from '../../shared/bridge/pages.ts';
+import type { WindowProfile } from '../../shared/bridge/shell.ts';
 import type { CertificateQuestion, ScreenQuestion, PermissionQuestion } from '../../shared/bridge/permissions.ts';
 import type { ThreatFeedback } from '../../shared/bridge/threats.ts';
 import type { BookmarkFormat, ImportedVisits, ImportFolder, TreeFolder } from '../../shared/import-records.ts';
@@ -28,7 +29,7 @@ import type { ChatShare } from '../../shared/chat-share.ts';
 export type ChromeState = {
   primaryWindow: boolean;
   privateWindow: boolean;
-  profile: { id: string; name: string } | null;
+  profile: WindowProfile | null;
   tabs: ChromeTab[];
   apps: DockApp[];
   groups: TabGroup[];

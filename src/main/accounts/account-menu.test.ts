@@ -126,7 +126,7 @@ test('a service that returns a different user each time opens only one window an
 test('signing in to a known account through "Add account" reopens its existing data', async () => {
   const { localId } = shell.accounts.bind('bob', 'Bob');
   const pending = shell.accounts.pendingLocalId();
-  shell.state.pendingAccountWindows.add(pending);
+  shell.state.pendingAccountWindows.set(pending, 'adding');
   shell.openUnifiedShell({ profileId: pending });
   await signIn(pending, 'bob');
   await expect.poll(shown).toEqual([localId]);

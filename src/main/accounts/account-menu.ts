@@ -6,7 +6,7 @@ import { postJson } from '../base/http.ts';
 import { mayClose } from '../windows/index.ts';
 import { ulog } from '../base/ulog.ts';
 import { DEFAULT_LOCAL_ID, type Identity } from '../identities/index.ts';
-import { perShell, type Shell, tell } from '../shell/index.ts';
+import { perShell, profileOf, type Shell, tell } from '../shell/index.ts';
 import { readAuthCookie, readAuthToken } from './auth-cookies.ts';
 import { ownSignIns } from './own-sign-in.ts';
 import { searchEngine, writeSearchEngineToAccount } from './search-engine-choice.ts';
@@ -85,7 +85,7 @@ export async function refreshAccount(
   localId: string = DEFAULT_LOCAL_ID,
   tries = 0,
 ): Promise<string | null> {
-  const { windows, accounts } = shell;
+  const { windows } = shell;
   const fetched = lastFetch.of(shell);
   if (!force && windows.ofIdentity(localId).length === 0) return null;
   const now = Date.now();
@@ -120,7 +120,7 @@ export async function refreshAccount(
   const engine = searchEngine.of(shell);
   if (localId === DEFAULT_LOCAL_ID && engine.syncFromAccount(account).action === 'push')
     void writeSearchEngineToAccount(shell, engine.prefix);
-  const profile = accounts.nameTag(localId);
+  const profile = profileOf(shell, localId);
   for (const window of windows.ofIdentity(localId))
     tell(window, 'vantle:state', { ui: { account }, ...(profile && { profile }) });
   return account.loggedIn ? home : null;

@@ -45,7 +45,7 @@ export const accountCommands: Commands = {
     shell.openAccountWindow(entry.localId);
     return { ok: true };
   },
-  'accounts-add': ({ shell }) => ({ ok: true, localId: openForNewcomer(shell) }),
+  'accounts-add': ({ shell }) => ({ ok: true, localId: openForNewcomer(shell, 'adding') }),
   'accounts-sign-out': ({ shell, localId: current }, { localId }) =>
     signOut(shell, shell.accounts.byLocalId(String(localId ?? current))),
   'accounts-delete-data': {
@@ -62,10 +62,10 @@ export const accountCommands: Commands = {
 };
 
 /** Opens the sign-in page in a window that belongs to no account yet. */
-function openForNewcomer(shell: Shell): string {
+function openForNewcomer(shell: Shell, reason: 'adding' | 'signed-out'): string {
   const localId = shell.accounts.pendingLocalId();
   mkdirSync(shell.dataRoot(localId), { recursive: true });
-  shell.state.pendingAccountWindows.add(localId);
+  shell.state.pendingAccountWindows.set(localId, reason);
   shell.openUnifiedShell({ forceNew: true, profileId: localId, initialUrl: signInUrl(shell.settings) });
   return localId;
 }
@@ -87,7 +87,7 @@ async function signOut(shell: Shell, entry: AccountEntry | null): Promise<Comman
   const doomed = windows.ofAccount(localId);
   // The next user must not see the other accounts signed in here. Closing the last window would quit the program.
   if (windows.all().every((window) => doomed.includes(window))) {
-    if (accounts.nextAfter(userId)) openForNewcomer(shell);
+    if (accounts.nextAfter(userId)) openForNewcomer(shell, 'signed-out');
     else await shell.openSignIn?.();
   }
   setImmediate(() => {

@@ -41,8 +41,8 @@ export type UnifiedShellState = {
   windowsAtQuit: Map<string, number>;
   /** Ids of the accounts whose windows are being restored. */
   readonly restoringLayouts: Set<string>;
-  /** Local ids of accounts that are being added: they have windows, but no signed-in user yet. */
-  readonly pendingAccountWindows: Set<string>;
+  /** Local ids that have windows but no signed-in user yet: to add an account, or because the user of the last window has signed out. */
+  readonly pendingAccountWindows: Map<string, 'adding' | 'signed-out'>;
 };
 
 export type ShellWindowContext = {

@@ -12,7 +12,7 @@ export { type Asked, dispatchCommand, isConfirmed } from './dispatch.ts';
 export type { Question } from './gate.ts';
 export { attachPageOver } from './guests.ts';
 export { type Kept, perIdentity, perShell, perWindow } from './kept.ts';
-export { shell } from './ready.ts';
+export { profileOf, shell } from './ready.ts';
 export { sendTypedTo } from './shell-window.ts';
 export { siteLife } from './site-life.ts';
 export { startCapabilities } from './start-capabilities.ts';

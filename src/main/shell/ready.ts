@@ -1,9 +1,9 @@
 /** Answers a freshly loaded chrome page with its whole state, to which each capability adds its part. Runs again after each reload. */
-import type { ToldState } from '../../shared/bridge/shell.ts';
+import type { ToldState, WindowProfile } from '../../shared/bridge/shell.ts';
 import type { FirstPage } from '../../shared/records.ts';
 import type { Sent } from './answers.ts';
 import type { Capability } from './capability.ts';
-import type { ShellWindowContext } from './context.ts';
+import type { Shell, ShellWindowContext } from './context.ts';
 import { saveLayoutSoon } from './layouts.ts';
 import { tell } from './tell.ts';
 import { sanitizeTabIds, sanitizeWindowViewState } from './window-state.ts';
@@ -28,7 +28,7 @@ function initialState(context: ShellWindowContext): ToldState {
   let state: ToldState = {
     primaryWindow: !isPrivate && shell.windows.isPrimary(win),
     privateWindow: isPrivate,
-    profile: shell.accounts.nameTag(localId),
+    profile: profileOf(shell, localId),
     // Only contains what is set: a fast user may already have opened something, which stays open.
     ui: { panel: view.panel ?? null, fullscreen: view.fullscreen === true },
   };
@@ -37,6 +37,14 @@ function initialState(context: ShellWindowContext): ToldState {
     if (more) state = { ...state, ...more, ui: { ...state.ui, ...more.ui } };
   });
   return state;
+}
+
+/** The account that the window names. Null for the first one. */
+export function profileOf({ accounts, state }: Shell, localId: string): WindowProfile | null {
+  const profile = accounts.nameTag(localId);
+  return profile && state.pendingAccountWindows.get(localId) === 'signed-out'
+    ? { ...profile, isSignedOut: true }
+    : profile;
 }
 
 /** What the window will most likely show after `initialState`. The page discards a wrong guess. */

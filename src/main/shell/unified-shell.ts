@@ -200,6 +200,6 @@ function emptyState(): UnifiedShellState {
     shellLayoutQuitting: false,
     windowsAtQuit: new Map(),
     restoringLayouts: new Set(),
-    pendingAccountWindows: new Set(),
+    pendingAccountWindows: new Map(),
   };
 }

@@ -12,11 +12,14 @@ import type {
 } from '../records.ts';
 import { event, everyWindow, request, state } from './declared.ts';
 
+/** The account that a window names. `isSignedOut`: its user has signed out, and nobody else has signed in yet. */
+export type WindowProfile = { id: string; name: string; isSignedOut?: true };
+
 /** Fields of the page's store, of which `ui` is merged one level deep, and changes to what all windows of the identity share. */
 export type ToldState = Partial<DockPatch> & {
   primaryWindow?: boolean;
   privateWindow?: boolean;
-  profile?: { id: string; name: string } | null;
+  profile?: WindowProfile | null;
   activeTabId?: string | null;
   activeAppId?: string | null;
   split?: SplitView | null;
