@@ -409,7 +409,8 @@ test('delayed letters are inserted in the order they were pressed, including cap
   const app = await sharedApp('https://alpha.test/form');
   const page = await app.tab('/form');
   await page.hasKeyboard();
-  for (const [tag, read] of Object.entries({ textarea: 'value', 'p contenteditable': 'innerText' })) {
+  const fields = { textarea: 'value', 'input type=password': 'value', 'p contenteditable': 'innerText' };
+  for (const [tag, read] of Object.entries(fields)) {
     await page.run(`document.body.innerHTML = '<${tag} id=here>'; 0`);
     await page.click('#here');
     await page.until('document.activeElement === here');

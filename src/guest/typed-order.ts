@@ -3,6 +3,7 @@
  * first. A letter that arrives late is inserted before them, as long as only letters have come since.
  */
 import { type PageKey, passedOn, type TimedKey } from '../shared/page-key.ts';
+import { focusedIn } from './passwords/fields.ts';
 
 /** Longer than a letter can be in flight. */
 const KEPT_MS = 3000;
@@ -70,7 +71,13 @@ function selectBefore(typed: string): boolean {
   const selection = getSelection();
   if (selection?.type !== 'Caret') return false;
   for (const _ of typed) selection.modify('extend', 'backward', 'character');
-  const isThere = selection.toString().replaceAll('\u00a0', ' ') === typed; // editors turn a trailing space into a non-breaking one
+  const isThere = selectedText(selection) === typed;
   if (!isThere) selection.modify('move', 'forward', 'character'); // back to the caret
   return isThere;
+}
+
+function selectedText(selection: Selection): string {
+  const field = focusedIn(document) as HTMLInputElement | null;
+  if (field?.type === 'password') return field.value.slice(field.selectionStart!, field.selectionEnd!); // the selection itself has dots
+  return selection.toString().replaceAll('\u00a0', ' '); // editors turn a trailing space into a non-breaking one
 }

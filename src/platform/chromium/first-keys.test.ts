@@ -17,9 +17,15 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => platform.end());
 
+/** Faster than anyone types. The engine blurs times, so letters pressed within microseconds would change places. */
+const APART_MS = 20;
+let last = 0;
+
 const type = (page: Page, text: string) => {
-  for (const letter of text)
-    page.press({ key: { ...letterKey(letter), code: `Key${letter.toUpperCase()}` }, time: sharedTime() });
+  for (const letter of text) {
+    last = Math.max(last + APART_MS, sharedTime());
+    page.press({ key: { ...letterKey(letter), code: `Key${letter.toUpperCase()}` }, time: last });
+  }
 };
 
 test('a sign-in window is centered, and its first field gets text typed before the page loaded', async () => {
