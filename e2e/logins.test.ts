@@ -35,6 +35,7 @@ test('HTTP authentication asks until the password is right, then remembers it', 
   await answer(app, '', '');
   await tab.until("document.title === 'Refused'");
   await (await app.window()).press('Control+r');
+  await (await app.window()).click('text=Send again');
   await answer(app, 'Ada', 'lace');
   await tab.until("document.title === 'Secret' && sent.textContent === 'POST'");
   expect(app.output).not.toContain('lace');
@@ -85,5 +86,5 @@ test('HTTP authentication works in iframes, and a 401 without a challenge causes
   );
   await answer(app, 'Ada', 'lace');
   await tab.until("frames.secret.document.title === 'Secret'");
-  expect([await app.questions(), app.sites.visitsOf('/status').length]).toEqual([0, 2]);
+  expect([await app.questions(), app.sites.visitsOf('/status').length]).toEqual([0, 1]);
 });

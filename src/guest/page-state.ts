@@ -65,12 +65,6 @@ export function reportPrinting(): void {
   addEventListener('afterprint', ({ isTrusted }) => isTrusted && report('quib:printing', false));
 }
 
-/** The engine reports refused pages, but not refused frames within them. */
-export function reportRefusal(): void {
-  const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
-  if (load?.responseStatus === 401) report('quib:refused');
-}
-
 /** The only sign that a script on the page has signed the user in or out. */
 function reportRequests(): void {
   let waiting = false;

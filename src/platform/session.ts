@@ -2,6 +2,7 @@
  * What one identity's pages share: a storage partition with its cookies, permissions, certificates and downloads. Every
  * request of every session says "DNT: 1" and "Sec-GPC: 1"; the engine itself sees to that.
  */
+import type { ServerLogin, WantedLogin } from '../shared/guest-wire.ts';
 import type { SitePermState } from '../shared/records.ts';
 import type { FilterScript, GivenTo, GivenToFilter, LaidScript } from '../shared/page-scripts.ts';
 import type { WorkerOrder, WorkerWish } from '../shared/site-worker.ts';
@@ -68,20 +69,15 @@ export type Certificate = {
 };
 export type CertificateProblem = { contents: Contents; url: string; error: string; certificate: Certificate };
 
-/** A server or proxy requires a name and password. */
-export type ServerLoginRequest = {
+/** A server or proxy requires a name and password. `forPage`: until the answer, there is nothing in the page to write in. */
+export type ServerLoginRequest = WantedLogin & {
   contents: Contents;
-  origin: string;
-  realm: string;
-  proxy: boolean;
-  /** The page itself is refused, not a frame in it: until the answer there is nothing to write in. */
-  forPage: boolean;
   /** The last answer was wrong. */
   again: boolean;
   /** Aborts when the page closes or navigates, since the answer is then no longer needed. */
   signal: AbortSignal;
 };
-export type ServerLogin = { name: string; secret: string };
+export type { ServerLogin };
 
 export type CaptureSource = { id: string; name: string; kind: 'screen' | 'window'; thumbnail?: string };
 export type DisplayMediaRequest = {

@@ -22,8 +22,6 @@ export type GuestReports = {
   'quib:expects-sent': [];
   /** A page of the service itself has sent its server a request that may have changed a cookie. */
   'quib:requests-done': [];
-  /** A frame within the page shows the response its server gives to unauthenticated visitors. */
-  'quib:refused': [];
   'quib:focus': [focused: boolean];
   'quib:secret-key': [number: number];
   /**

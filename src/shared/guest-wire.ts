@@ -52,6 +52,10 @@ export type Sent = { at: number; isRefused: boolean };
 /** From this status on, the server has refused the request. */
 export const REFUSED = 400;
 
+/** A server or proxy wants a name and a password, for the page itself or for a frame in it. */
+export type WantedLogin = { origin: string; realm: string; proxy: boolean; forPage: boolean };
+export type ServerLogin = { name: string; secret: string };
+
 /** An element's request: verb, token, and the verb's arguments. */
 export type GuestRequest =
   /** With the address that it shows first and, for a tab, its future size. */
@@ -95,6 +99,8 @@ export type GuestRequest =
   | ['hanging', string, boolean]
   /** Whether its tab was closed but may come back. */
   | ['rest', string, boolean]
+  /** The number identifies the request until "login" answers it. */
+  | ['login', string, number, WantedLogin]
   | ['permission', string, number, { permission: string; url: string }]
   /** The page wants to open a window; the number identifies it until "popup" or "refuse" answers the request. */
   | ['new-window', string, number, { url: string; disposition: string; width: number; height: number }];

@@ -9,6 +9,7 @@ import type { Article, NoArticle } from './bridge/reader.ts';
 import type { TranslationOutcome } from './bridge/translation.ts';
 import type { PageSummary } from './chat.ts';
 import type { ContentScript, ExtensionFacts } from './extensions.ts';
+import type { ServerLogin, WantedLogin } from './guest-wire.ts';
 import type { Doors } from './host-wire.ts';
 import type { PagePace, PageStorage, StorageChange } from './inspected.ts';
 import type { LoginAnswer, LoginOrder } from './page-logins.ts';
@@ -99,6 +100,8 @@ export interface PageScripts {
   'known-threats': (order: FilterOrder, rules: readonly ThreatRule[]) => void;
   /** Keeps the embedding app's name out of its pages' first requests. */
   'ordinary-brands': (order: FilterOrder) => void;
+  /** Answers servers that want a name and a password. */
+  'server-logins': (order: FilterOrder) => void;
   'hidden-page': (page: EmbeddedPage) => void;
   /** Returns the language of a sample, whether a language pair is supported, or the translated text. */
   translator: (
@@ -150,6 +153,9 @@ export type FilterOrder = { id: number; partition: string | null; on: boolean; d
  * if the frame is older than the filter.
  */
 export type FilteredRequest = { url: string; type: string; frameUrl: string; pageUrl: string; mainFrame: boolean };
+/** What an element's event "login-wanted" carries. */
+export type LoginWanted = { wanted: WantedLogin; answer(login: ServerLogin | null): void };
+
 export type FilterVerdict = 'block' | { redirect: string } | undefined;
 /** The scripts that `Session.filterRequests` runs in windows, and their parameters besides the order. */
 export type FilterScript = {

@@ -15,7 +15,7 @@ import { forEachDocument, installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
 import { guardWork, tellEndOnce } from '../leave.ts';
 import { keepOutside } from '../outside.ts';
-import { reportPageState, reportPrinting, reportRefusal } from '../page-state.ts';
+import { reportPageState, reportPrinting } from '../page-state.ts';
 import { watchLogins } from '../passwords/watch.ts';
 import { obeyInFrame, tellFilmsPointedAt, watchPlayers } from '../players.ts';
 import { printWithoutStrangers } from '../printing.ts';
@@ -55,7 +55,6 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   watchPlayers((plays) => report('quib:playing', plays), followChosenSpeaker());
   if (window.top !== window) {
     noteWriting(); // many editors are a document of their own, which the page's main document watches only from the first letter on
-    forEachDocument(reportRefusal);
     takeFocusAgain();
     obeyInFrame();
   }

@@ -16,6 +16,7 @@ const EVENTS = [
   'permissionrequest',
   'dialog',
   'newwindow',
+  'login-wanted',
 ];
 
 const run: PageScripts['first-page'] = ({ url, src, token, partition }) => {

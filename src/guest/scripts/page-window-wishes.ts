@@ -7,7 +7,7 @@ import '../../shared/quib-host.ts';
 
 const run: PageScripts['page-window-wishes'] = () => {
   document.addEventListener('wish', (event) =>
-    quibHost.send(SMALL_WINDOW, 'new-window', ...JSON.parse((event as CustomEvent<string>).detail)),
+    quibHost.send(SMALL_WINDOW, 'wish', JSON.parse((event as CustomEvent<string>).detail)),
   );
   quibHost.on(GUEST_PORT, (event, token, payload) => {
     if (event !== 'command') return;

@@ -13,7 +13,7 @@ import type { Page } from './page.ts';
 import { findIn, stopFind } from './find.ts';
 import { type Pages, WITH_FRAMES } from './pages.ts';
 import { hearLockedInput } from './pointer-lock.ts';
-import { openPopup, planPopup, type Wish } from './popups.ts';
+import { openPopup, planPopup } from './popups.ts';
 import { replaceWord } from './reports.ts';
 import type { PartitionSession } from './session.ts';
 
@@ -96,10 +96,10 @@ export class Guests {
     });
   }
 
-  /** The page of an element that `expect` was called for wants to open a window. */
-  wished(token: string, wish: number, request: Wish): void {
-    const guest = this.#guests.get(token);
-    if (guest?.owner) guest.ask(guest.owner, ['new-window', token, wish, request]);
+  /** The page of an element that `expect` was called for wants to open a window, or its server wants a name and a password. */
+  wished(request: GuestRequest): void {
+    const guest = this.#guests.get(request[1]);
+    if (guest?.owner) guest.ask(guest.owner, request);
   }
 
   /** The oldest page opened by this one that has not been allowed or refused yet. */
@@ -383,6 +383,10 @@ export class Guests {
           if (wish.permission === 'fullscreen') page.allowFullscreen(allow);
           page.element?.tell('permission', { id, allow });
         });
+      }
+      case 'login': {
+        const [, , id, wanted] = message;
+        return void page.serverLogins.wanted(wanted).then((login) => page.element?.tell('login', { id, login }));
       }
       case 'audible':
         return page.told('audible', message[2]);

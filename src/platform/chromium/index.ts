@@ -100,6 +100,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const theme = () => options.theme?.() ?? 'light';
   const brands = new Brands(options.storedFile(join(profile, 'vantle-brands')));
   filters.add(null, (order) => scriptText('ordinary-brands', order));
+  filters.add(null, (order) => scriptText('server-logins', order));
   pages.on('created', (page) => page.kind === 'guest' && brands.learnFrom(page as Page));
   const sessions = new PartitionSessions({
     profile,
@@ -218,9 +219,9 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       }),
     prepareSmall: (small) => prepareSmall(small, theme(), scriptText),
     preparePage(page, frame, shows) {
-      const { launch, token } = preparePage(page, frame.session.enginePartition, theme(), scriptText);
+      const { launch, token } = preparePage(page, frame.session.enginePartition, theme(), scriptText, filters);
       guests.expectEach(token, frame, shows);
-      return { launch, wished: (...wish) => guests.wished(...wish) };
+      return { launch, wished: (request) => guests.wished(request) };
     },
     beforeLast() {
       const { done } = downloads;

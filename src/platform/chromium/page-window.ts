@@ -5,6 +5,7 @@ import { DRAWN } from '../../shared/page-scripts.ts';
 import type { SmallWindow } from '../window.ts';
 import type { Page } from './page.ts';
 import type { ScriptText } from './page-scripts.ts';
+import type { RequestFilters } from './request-filters.ts';
 import { prepareSmall } from './small-window.ts';
 import type { Launch } from './windows.ts';
 
@@ -16,6 +17,7 @@ export function preparePage(
   partition: string,
   theme: 'light' | 'dark',
   scriptText: ScriptText,
+  filters: RequestFilters,
 ): { launch: Launch; token: string } {
   const token = GUEST_NAME + crypto.randomUUID();
   const small = prepareSmall(
@@ -31,7 +33,7 @@ export function preparePage(
         small.prepare(send);
         // Runs in the page's own world, the only one that sees the details of the element's events.
         send('Page.addScriptToEvaluateOnNewDocument', {
-          source: scriptText('page-window', { token, src: url, partition }),
+          source: [...filters.sources, scriptText('page-window', { token, src: url, partition })].join(';\n'),
         });
       },
     },

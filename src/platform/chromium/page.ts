@@ -117,11 +117,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly #loads = new Loads({
     send: this.#link.send,
     emit: (...event) => this.emit(...event),
-    retries: (failure) => this.serverLogins.retries(failure) || this.#certificates.retries(failure),
+    retries: (failure) => this.#certificates.retries(failure),
   });
   readonly #asked = new AskedLoad(this.#link.send);
   readonly #certificates = new PageCertificates(this, this.#link.send, this.#loads);
-  readonly serverLogins = new PageServerLogins(this, this.#link.send);
+  readonly serverLogins = new PageServerLogins(this);
   /** The processes of this page and the pages embedded in it. */
   readonly #processes = new PageProcesses(this.#link.send);
   readonly #keys = new PassedKeys({
@@ -555,10 +555,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     const top = frame.id === this.target?.targetId;
     if (!top && this.kind === 'chrome') return; // an element's own blank frame, created by the engine
     void this.#frames?.committed(sessionId, frame, top);
-    if (!top) {
-      this.serverLogins.frameArrived(frame.id);
-      return this.#loads.frameMoved();
-    }
+    if (!top) return this.#loads.frameMoved();
     this.#leaveDocument();
     this.#hasDocument = true;
     this.#crashed = this.#reloads = this.#setsOut = this.touched = this.written = false;
@@ -567,7 +564,6 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#holder.#processes.forget(frame.id);
     this.#loads.committed(frame);
     this.#asked.committed(frame);
-    if (!this.#loads.onErrorPage) this.serverLogins.end();
     if (this.kind !== 'chrome' && !this.#loads.onErrorPage) void this.#tellResponse(frame);
   }
 

@@ -9,7 +9,6 @@ import type { Connection, Fields, Send } from './connection.ts';
 import { turnIntoDownload } from './forced-download.ts';
 import type { LaidScripts } from './laid-scripts.ts';
 import type { LocalNetwork } from './local-network.ts';
-import { showRefusal } from './server-logins.ts';
 import { isOfPartition } from './partition-mark.ts';
 import { Page, type PageOptions } from './page.ts';
 import type { Target } from './page-link.ts';
@@ -131,13 +130,9 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     if (method === 'Fetch.requestPaused') {
       const send: Send = (command, fields) => connection.send(command, fields, sessionId);
       const isAnswered = params.responseStatusCode !== undefined;
-      if (isAnswered && page.serverLogins.holds) return void showRefusal(send, params);
-      if (isAnswered || (params.responseErrorReason && !page.serverLogins.holds))
-        return turnIntoDownload(page, send, params);
+      if (isAnswered || params.responseErrorReason) return turnIntoDownload(page, send, params);
       return void page.session.requests.paused(page, page.frameOf(params.frameId), send, params);
     }
-    if (method === 'Fetch.authRequired')
-      return void page.serverLogins.wanted((command, fields) => connection.send(command, fields, sessionId), params);
     for (const scripts of [this.scripts, page.session.scripts]) scripts.heard(sessionId, method, params);
     // Queued: a page may try to reach this computer before we know its address, and we could not ask about its site.
     if (method === 'Log.entryAdded') return page.inTurn(() => void this.localNetwork?.logged(page, params.entry.text));

@@ -70,7 +70,6 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     page.onceLeft(() => page.element?.tell('watch-sent', false));
   });
   hear('quib:requests-done', (page) => void page.session.cookies.look());
-  hear('quib:refused', (page, frame) => page.serverLogins.frameRefused(frame));
   hear('quib:secret-key', (page, _frame, number) => check.answered(page, number));
   hear('quib:focus', (page, frame, focused) => {
     const move = () => {

@@ -38,7 +38,7 @@ test('a filter applies only to its session, and can be added or removed while pa
   expect(await came()).toEqual(everything);
 
   const stop = platform.sessions.default.filterRequests('filter-sample', ['advert']);
-  await expect.poll(() => window.contents.run('quibFilters?.size')).toBe(2); // each window has its own
+  await expect.poll(() => window.contents.run('quibFilters?.size')).toBe(3); // each window has its own
   await Promise.all([reload(), reload(stranger)]);
   expect([await came(), await came(stranger.page)]).toEqual([filtered, everything]);
   expect(await window.contents.run('filtered')).toEqual([
@@ -58,7 +58,7 @@ test('a filter applies only to its session, and can be added or removed while pa
   expect(await came(first.page)).toEqual(filtered);
 
   stop();
-  await expect.poll(() => window.contents.run('quibFilters.size')).toBe(1);
+  await expect.poll(() => window.contents.run('quibFilters.size')).toBe(2);
   await reload(next);
   expect(await came(next.page)).toEqual(everything);
 }, 240_000);

@@ -58,21 +58,6 @@ export class SessionRequests {
       : null;
   }
 
-  /**
-   * The command for a page whose next document may need a name and password. The engine requests them only while the document is paused.
-   */
-  holdForLogin(address: string): { method: string; params: Fields } {
-    const document = ['Request', 'Response'].map((requestStage) => ({
-      urlPattern: '*',
-      resourceType: 'Document',
-      requestStage,
-    }));
-    return {
-      method: 'Fetch.enable',
-      params: { handleAuthRequests: true, patterns: [...(this.command(address)?.params.patterns ?? []), ...document] },
-    };
-  }
-
   release(...addresses: string[]): { method: string; params: Fields } {
     return this.command(...addresses) ?? { method: 'Fetch.disable', params: {} };
   }

@@ -1,7 +1,7 @@
 /** Desktop windows: each is one page of the installed app, opened one after another. */
 
 import { setTimeout as delay } from 'node:timers/promises';
-import { EARLY_KEYS, WINDOW_CHANNEL } from '../../shared/guest-wire.ts';
+import { EARLY_KEYS, type GuestRequest, WINDOW_CHANNEL } from '../../shared/guest-wire.ts';
 import { HOST_WORLD } from '../../shared/host-wire.ts';
 import type { TimedKey } from '../../shared/page-key.ts';
 import { SMALL_WINDOW } from '../../shared/page-scripts.ts';
@@ -394,8 +394,8 @@ export class EngineWindows
     const small = connectSmall(window, {}, this.#channels);
     this.#add(window);
     let wished: Guests['wished'] | null = null;
-    small.onMessage((channel, ...wish) => {
-      if (channel === 'new-window') wished?.(...(wish as Parameters<Guests['wished']>));
+    small.onMessage((channel, wish) => {
+      if (channel === 'wish') wished?.(wish as GuestRequest);
     });
     const passKeys = keepEarlyKeys(small);
     const open = async (bounds: Partial<Rect>) => {
