@@ -160,6 +160,17 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   setBounds(bounds: Partial<Rect>): void {
     this.#own = { ...this.#own, ...bounds };
     this.#change({ left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height });
+    if (this.kind === 'small' && bounds.height !== undefined) void this.#insist(this.#own).catch(() => {}); // closed meanwhile
+  }
+  /** The engine drops a size requested while the desktop is still showing the window, and reports no error. */
+  async #insist(asked: Rect): Promise<void> {
+    for (const end = performance.now() + SETTLE_MS; performance.now() < end; ) {
+      await delay(LOOK_MS);
+      if (asked !== this.#own) return;
+      await this.refresh();
+      if (this.bounds.height === asked.height) return;
+      await this.#set({ height: asked.height });
+    }
   }
   /** Closes the window, even while the engine is still opening it. */
   close(): void {
