@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Fields } from './connection.ts';
+import { PageGone } from '../errors.ts';
 import { CookieMirror } from './cookie-mirror.ts';
 import { type CookieCommand, PartitionCookies } from './cookies.ts';
 
@@ -55,6 +56,25 @@ test('after a crash, the engine gets back the service cookies it had not saved',
     expect(stored).toEqual(last);
   }
   expect(changes).toEqual(['+new', '-new', '+old']);
+});
+
+test('cookies are read and changed even if the page asked first closes', async () => {
+  const open: CookieCommand[] = [];
+  const closes: CookieCommand = async () => {
+    open.shift();
+    throw new PageGone('closed');
+  };
+  const stays: CookieCommand = async (method, params) => {
+    if (method === 'Network.setCookie') stored = [cookie((params as Fields).value)];
+    return { cookies: stored };
+  };
+  let stored: Fields[] = [cookie('one')];
+  const { cookies } = partition((...args) => open[0]!(...args));
+  open.push(closes, stays);
+  expect(await cookies.get({ name: 'auth' })).toMatchObject([{ value: 'one' }]);
+  open.unshift(closes);
+  await cookies.set({ url, name: 'auth', value: 'two' });
+  expect(stored).toMatchObject([{ value: 'two' }]);
 });
 
 test('an outdated answer from a slow page is ignored', async () => {

@@ -34,6 +34,14 @@ const WRITE = {
   params: { origin: 'https://nobody.invalid', storageTypes: 'cookies' },
 } as const;
 
+/** The live page may close before it answers. Then the work is done again, through whatever is there now. */
+const unlessGone =
+  <T>(again: () => Promise<T>) =>
+  (error: unknown): Promise<T> => {
+    if (error instanceof PageGone) return again();
+    throw error;
+  };
+
 export class PartitionCookies extends Emitter<{ changed: [Change] }> implements Cookies {
   readonly #source: CookieSource;
   #known: Map<string, Cookie> | null = null;
@@ -61,7 +69,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
         .filter(fits);
     };
     const live = this.#source.live();
-    if (live) return read(live);
+    if (live) return read(live).catch(unlessGone(() => this.get(filter)));
     const { url, names } = this.#source.watched;
     const mirrored = filter.name && names.includes(filter.name) && isOn(filter.url, new URL(url).host);
     const entry = mirrored ? this.#source.mirror.read(this.#source.partition) : null;
@@ -96,7 +104,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
       await this.lookThrough(command);
     };
     const live = this.#source.live();
-    if (live) await work(live);
+    if (live) await work(live).catch(unlessGone(() => this.clear(fits)));
     else if (this.#source.hasStorage()) await this.#source.borrow(work);
   }
 
@@ -123,7 +131,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
       await this.lookThrough(command);
     };
     const live = this.#source.live();
-    if (live) return apply(live);
+    if (live) return apply(live).catch(unlessGone(() => this.#change(changes, cookie, name)));
     if (this.#source.canBorrow) return this.#source.borrow(apply);
     const { mirror, partition, watched } = this.#source;
     this.#known ??= this.#mirrored();
