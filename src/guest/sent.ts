@@ -8,7 +8,7 @@ import { SAME_PRESS_MS, sharedTime } from '../shared/press-time.ts';
 import { report } from './report.ts';
 
 /** Here, `at` uses the document's own clock. Some requests are reported twice, and early ones may be missed. */
-export function hearSent(hear: (sent: Sent) => void): void {
+export function hearSent(hear: (sent: Pick<Sent, 'at' | 'isRefused'>) => void): void {
   new PerformanceObserver((list) => {
     for (const { initiatorType, startTime, responseStatus } of list.getEntries() as PerformanceResourceTiming[])
       if (/^(fetch|xmlhttprequest)$/.test(initiatorType)) hear({ at: startTime, isRefused: responseStatus >= REFUSED });
@@ -19,9 +19,9 @@ export function hearSent(hear: (sent: Sent) => void): void {
 /** Like `hearSent`, without requests that only read: many pages keep asking for news. */
 export function hearUploads(hear: (sent: Sent) => void): void {
   quibHost.on('quib:sent', (told) => {
-    const { at, isRefused } = told as Sent;
+    const { at, ...sent } = told as Sent;
     // The window's clock may be behind, and a page may send a request at the very moment of the click.
-    hear({ at: at - sharedTime(0) + SAME_PRESS_MS, isRefused });
+    hear({ ...sent, at: at - sharedTime(0) + SAME_PRESS_MS });
   });
   report('quib:expects-sent');
 }

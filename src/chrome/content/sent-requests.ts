@@ -7,33 +7,61 @@ import { sharedTime } from '../../shared/press-time.ts';
 
 /** The engine's own access to an element's requests. */
 export type Requests = { createWebRequestInterceptor(options: object): EventTarget };
-type Told = Event & { request: { id: string; method: string }; response?: { statusCode: number } };
+type Body = { raw?: { bytes?: ArrayBuffer }[]; formData?: Record<string, unknown[]> };
+type Told = Event & { request: { id: string; method: string; body?: Body }; response?: { statusCode: number } };
 
 const ONLY_ASKS = /^(GET|HEAD|OPTIONS)$/;
+/** In bytes. Only texts that users have typed are this long. */
+const LONGEST_TEXT = 100_000;
+/** The engine leaves out the files of a form (seen in 156). */
+const FILE = /^Content-Disposition: form-data;.* filename="/m;
+const UNKNOWN = { text: null, size: null };
 
 /** Returns a function that stops this. */
 export function watchSent(requests: Requests, tell: (sent: Sent) => void): () => void {
-  const underway = new Map<string, number>();
+  const underway = new Map<string, Omit<Sent, 'isRefused'>>();
   const hear = (event: Event) => {
     const { type, request, response } = event as Told;
-    const at = underway.get(request.id);
+    const sent = underway.get(request.id);
     if (type === 'beforerequest') {
       // A redirect repeats the same request and may turn it into a read-only one.
-      if (at === undefined && !ONLY_ASKS.test(request.method)) underway.set(request.id, sharedTime());
+      if (!sent && !ONLY_ASKS.test(request.method))
+        underway.set(request.id, { at: sharedTime(), ...contentOf(request.body) });
       return;
     }
     underway.delete(request.id);
-    if (at !== undefined && response && type === 'responsestarted')
-      tell({ at, isRefused: response.statusCode >= REFUSED });
+    if (sent && response && type === 'responsestarted') tell({ ...sent, isRefused: response.statusCode >= REFUSED });
   };
   const interceptor = requests.createWebRequestInterceptor({
     urlPatterns: ['*://*/*'],
     resourceTypes: ['xmlhttprequest'],
     blocking: false,
+    includeRequestBody: true,
   });
   const types = ['beforerequest', 'responsestarted', 'erroroccurred'];
   for (const type of types) interceptor.addEventListener(type, hear);
   return () => {
     for (const type of types) interceptor.removeEventListener(type, hear);
   };
+}
+
+function contentOf(body?: Body): Pick<Sent, 'text' | 'size'> {
+  if (body?.formData) {
+    const text = Object.values(body.formData).flat().join('\n');
+    return { text, size: text.length };
+  }
+  const parts = body ? body.raw?.map(({ bytes }) => bytes) : [];
+  if (!parts?.every((part) => part !== undefined)) return UNKNOWN;
+  const size = parts.reduce((sum, { byteLength }) => sum + byteLength, 0);
+  const text = size > LONGEST_TEXT ? null : textIn(parts);
+  return text !== null && FILE.test(text) ? UNKNOWN : { text, size };
+}
+
+function textIn(parts: ArrayBuffer[]): string | null {
+  const decoder = new TextDecoder('utf-8', { fatal: true });
+  try {
+    return parts.map((part) => decoder.decode(part, { stream: true })).join('') + decoder.decode();
+  } catch {
+    return null;
+  }
 }

@@ -17,6 +17,9 @@ const OTHER_KEY = /^(Enter|Tab|Backspace|Delete|Home|End|Page|Arrow)/;
 /** In pixels. A lower field is not meant for typing. */
 const LEAST_HEIGHT = 5;
 
+/** The events of which `wordsOf` knows what was typed. */
+export const TYPED = ['keydown', 'beforeinput', 'compositionend', 'paste'];
+
 export function listenToEars(): void {
   const hear = (event: Event) => {
     const place = event.isTrusted && placeOf(event.composedPath()[0]);
@@ -24,11 +27,10 @@ export function listenToEars(): void {
     globalThis.quibHeard ??= new WeakMap();
     globalThis.quibHeard.set(place, (heardBy(place) + wordsOf(event)).slice(-MOST_HEARD));
   };
-  for (const name of ['keydown', 'beforeinput', 'compositionend', 'paste'])
-    addEventListener(name, hear, { capture: true, passive: true });
+  for (const name of TYPED) addEventListener(name, hear, { capture: true, passive: true });
 }
 
-function wordsOf(event: Event): string {
+export function wordsOf(event: Event): string {
   if (event.type === 'paste') return (event as ClipboardEvent).clipboardData?.getData('text/plain') ?? '';
   if (event.type === 'keydown') return OTHER_KEY.test((event as KeyboardEvent).key) ? '\n' : '';
   return (event as InputEvent).inputType === 'insertCompositionText' ? '' : ((event as InputEvent).data ?? '');

@@ -7,8 +7,9 @@ import { ownDocuments } from '../passwords/fields.ts';
 import { report } from '../report.ts';
 import { hearUploads } from '../sent.ts';
 import { caretIn, goOnAt, placeInUse } from './caret.ts';
+import { carries } from './carried.ts';
 import { fill, holds, isPart, isProse, isPutting, mayReplace, parse, textMark, valueOf } from './fill.ts';
-import { isHiddenEar } from './ears.ts';
+import { isHiddenEar, TYPED, wordsOf, writtenIn } from './ears.ts';
 import { allPlaces, describe, find, isOfLogin, isSecretPlace, isSecretText } from './places.ts';
 import { hintIn, noteWriting, type Place, placeOf, textOf, written } from './written.ts';
 
@@ -28,6 +29,8 @@ const PICTURE = /(?<=\ssrc=")data:[^"]{1000,}/g;
 const GIVING_MS = 10_000;
 const GIVING_PAUSE_MS = 250;
 const MOST_TRIES = 3;
+/** How many letters typed since the text was last saved are remembered. */
+const MOST_TYPED = 100;
 /** To fill a place that already has text, we borrow the focus for a moment. The user must not be typing. */
 const CALM_MS = 1000;
 
@@ -47,7 +50,12 @@ export class Keeper {
   #activeAt = 0;
   #pressedAt = -CALM_MS;
   #writtenAt = 0;
+  /** Where the user has typed last. */
+  #last: Place | null = null;
+  #typed: { at: number; words: string }[] = [];
+  /** When the page last sent something successfully, and when that was the text. */
   #sentAt = -1;
+  #savedAt = -1;
   #refusedAt = -1;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isGiving = false;
@@ -56,15 +64,20 @@ export class Keeper {
   #isActedOn = false;
 
   constructor() {
-    for (const place of written().keys()) this.#touch(place);
-    hearUploads(({ at, isRefused }) => {
-      if (!isRefused) this.#sentAt = Math.max(this.#sentAt, at);
-      else if (!this.#isRefused()) {
+    for (const place of written().keys()) {
+      this.#touch((this.#last = place));
+      this.#typed.push({ at: 0, words: `${writtenIn(place)}\n` });
+    }
+    hearUploads(({ at, isRefused, text }) => {
+      if (!isRefused) {
+        this.#sentAt = Math.max(this.#sentAt, at);
+        this.#noteSaved(at, text);
+      } else if (!this.#isRefused()) {
         this.#refusedAt = Math.max(this.#refusedAt, at);
         if (this.#isRefused()) this.#tell(); // the page may go to its login at any moment
       }
     });
-    globalThis.quibSavedWriting = () => this.#sentAt > this.#writtenAt;
+    globalThis.quibSavedWriting = () => this.#savedAt > this.#writtenAt;
     globalThis.quibTellWriting = () => void this.#tell();
     addEventListener('focus', () => void this.#give()); // some editors could not be filled without it
     navigation.addEventListener('navigate', ({ formData, sourceElement, userInitiated }) => {
@@ -78,6 +91,13 @@ export class Keeper {
     return this.#refusedAt > Math.max(this.#writtenAt, this.#sentAt);
   }
 
+  #noteSaved(at: number, sent: string | null): void {
+    const typed = this.#typed.filter((one) => one.at <= at).map(({ words }) => words);
+    if (at <= this.#savedAt || !carries(sent, this.#last ? linesIn(this.#last) : '', typed.join(''))) return;
+    this.#savedAt = at;
+    this.#typed = this.#typed.slice(typed.length);
+  }
+
   /** Watches the page and its same-site frames. Called again when the user types in another frame. */
   watch(): void {
     for (const one of ownDocuments()) {
@@ -86,6 +106,7 @@ export class Keeper {
       if (one !== document) this.#takeOver(one.defaultView!);
       for (const name of ['beforeinput', 'input', 'keydown', 'pointerdown', 'click', 'focusin'])
         one.addEventListener(name, this.#hear, { capture: true, passive: true });
+      for (const name of TYPED) one.addEventListener(name, this.#noteTyped, { capture: true, passive: true });
     }
     this.#lookSoon();
   }
@@ -105,7 +126,7 @@ export class Keeper {
     if (event.type === 'beforeinput' || event.type === 'input') {
       this.#writtenAt = now;
       const place = placeOf(event.composedPath()[0]);
-      if (place) this.#touch(place);
+      if (place) this.#touch((this.#last = place));
       if (place && 'value' in place) this.#noteText(place, event.type === 'beforeinput');
     }
     if (event.type === 'keydown') this.#pressedAt = now;
@@ -116,6 +137,12 @@ export class Keeper {
     }
     if (event.type === 'focusin') void this.#give(); // a form that was just opened may have the fields we are waiting for
     this.#lookSoon();
+  };
+
+  #noteTyped = (event: Event) => {
+    const words = event.isTrusted && !isPutting() ? wordsOf(event) : '';
+    const isBreak = words === '\n' && this.#typed.at(-1)?.words === words;
+    if (words && !isBreak) this.#typed = [...this.#typed.slice(1 - MOST_TYPED), { at: performance.now(), words }];
   };
 
   #touch(place: Place): void {
@@ -242,6 +269,9 @@ export class Keeper {
 }
 
 const isUnfilled = ({ tries }: Waiting): boolean => tries === 0;
+
+const linesIn = (place: Place): string =>
+  place.isContentEditable && !place.editContext ? place.innerText : writtenIn(place);
 
 const formOf = (source: Element | null): HTMLFormElement | null =>
   source instanceof HTMLFormElement ? source : ((source as HTMLButtonElement | null)?.form ?? null);
