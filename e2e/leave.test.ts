@@ -339,11 +339,12 @@ test('text that the page saved itself causes no prompt, unless its server reject
     await page.click('#text');
     await page.type('Dear tax office');
     await page.until(`said.textContent === '${said}'`);
-    // The page asks for news, which saves nothing.
+    // The page asks for news and tells others that someone is typing, which saves nothing.
     await page.run(`new Promise((told) => {
       new PerformanceObserver(() => told(0)).observe({ type: 'resource' });
       fetch('/status?code=200').then((news) => news.text());
     })`);
+    await page.run(`fetch('/status?code=200', { method: 'POST', body: '{"isTyping":true}' }).then(() => 0)`);
     await frame.press('Control+r');
   };
   await write('Saved');
@@ -352,6 +353,35 @@ test('text that the page saved itself causes no prompt, unless its server reject
   await page.until("location.search && document.readyState === 'complete'");
   await write('Not saved');
   await asksToLeave(frame, 'Reload');
+});
+
+test('a recording is not lost without a question, unless the page has saved it', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await page.click('h1');
+  await page.run(`{
+    const canvas = document.createElement('canvas');
+    const pen = canvas.getContext('2d');
+    setInterval(() => pen.fillRect(Math.random() * 99, 0, 9, 99), 20);
+    globalThis.recorder = new MediaRecorder(canvas.captureStream());
+    recorder.ondataavailable = ({ data }) => { globalThis.take = data; };
+    recorder.start();
+  }`);
+  const stay = async (key: string, way: string) => {
+    await page.press(key);
+    await asksToLeave(frame, way);
+    await frame.press('Enter');
+    await frame.until("!document.querySelector('.page-dialog')");
+  };
+  await stay('Control+w', 'Leave');
+  await page.run('recorder.stop()');
+  await page.until('globalThis.take?.size > 0');
+  await page.run(`fetch('/status?code=200', { method: 'POST', body: '{"isHere":true}' }).then(() => 0)`);
+  await stay('F5', 'Reload');
+  await page.run("fetch('/status?code=200', { method: 'POST', body: take }).then(() => 0)");
+  await page.press('F5');
+  await page.until('!globalThis.recorder');
 });
 
 test('a closed page that can still be reopened cannot open windows or show prompts', async () => {
@@ -428,7 +458,7 @@ test.each([
     await asksToLeave(frame, 'Reload');
     await frame.press('Enter');
     await frame.until("!document.querySelector('.page-dialog')");
-    await page.run("fetch('/status?code=200', { method: 'POST' }).then(() => 0)");
+    await page.run("fetch('/status?code=200', { method: 'POST', body: 'const answer = 42;' }).then(() => 0)");
     await frame.press('F5');
     await page.until("document.querySelector('#next')");
   },
@@ -459,7 +489,7 @@ test('text in the cells of a spreadsheet is not lost without a question, unless 
   await asksToLeave(frame, 'Reload');
   await frame.press('Enter');
   await frame.until("!document.querySelector('.page-dialog')");
-  await page.run("fetch('/page', { method: 'POST', body: 'all' }).then(({ status }) => status)");
+  await page.run("fetch('/page', { method: 'POST', body: 'Good at fractions' }).then(({ status }) => status)");
   await page.click('p');
   await page.type('New\n');
   await page.press('F5');

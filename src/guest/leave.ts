@@ -1,9 +1,10 @@
 /**
- * Makes sure that nothing the user typed is lost without a question. The engine closes embedded pages without asking their listeners, so
+ * Makes sure that nothing the user typed or recorded is lost without a question. The engine closes embedded pages without asking their listeners, so
  * this script does: they get the same event, and their answer counts.
  */
 import { LEAVE_QUESTION, RELOAD_QUESTION } from '../shared/guest-reports.ts';
 import type { LeaveQuestion } from '../shared/guest-wire.ts';
+import { unsavedRecordings } from './recordings.ts';
 import { lettersInCells, noteCells } from './writing/cells.ts';
 import { isHiddenEar, writtenIn } from './writing/ears.ts';
 import { noteWriting, type Place, written } from './writing/written.ts';
@@ -33,9 +34,11 @@ export function tellEndOnce(): void {
 }
 
 export function guardWork(): void {
-  globalThis.quibMinds = (way) => !staysHere(way) && wantsToStay();
-  globalThis.quibHoldsWork = () => wantsToStay() || hasFilledField();
-  globalThis.quibWouldMiss = (way) => !staysHere(way) && (wantsToStay() || hasFilledForm());
+  // A closed tab can be brought back as it was, unless its camera or microphone was on.
+  globalThis.quibMinds = (way) => !staysHere(way) && (wantsToStay() || unsavedRecordings().includes('live'));
+  globalThis.quibHoldsWork = () => wantsToStay() || hasFilledField() || unsavedRecordings().length > 0;
+  globalThis.quibWouldMiss = (way) =>
+    !staysHere(way) && (wantsToStay() || hasFilledForm() || unsavedRecordings().length > 0);
   for (const question of ['quibMinds', 'quibWouldMiss'] satisfies LeaveQuestion[])
     addEventListener(question, (event) => {
       if (globalThis[question]((event as CustomEvent<Way>).detail)) event.preventDefault();
@@ -61,7 +64,7 @@ export function guardWork(): void {
 /** Whether the page objects to being left. It may close right afterwards, so typed text is reported first. */
 function wantsToStay(): boolean {
   globalThis.quibTellWriting?.();
-  return objects(window);
+  return objects(window) || unsavedRecordings().includes('running');
 }
 
 /** Asks the page and its same-site frames; others can't be reached from here. */

@@ -4,8 +4,8 @@ import type { TimedKey } from './page-key.ts';
 export type FoundLink = { on: 'link' | 'control' | 'content'; url?: string; newTab?: boolean };
 
 /** Asked by the guest script as if by the page; the chrome page recognizes them by their text. */
-export const LEAVE_QUESTION = 'Leave this page? What you typed may be lost.';
-export const RELOAD_QUESTION = 'Reload this page? What you typed may be lost.';
+export const LEAVE_QUESTION = 'Leave this page? Anything you have not saved may be lost.';
+export const RELOAD_QUESTION = 'Reload this page? Anything you have not saved may be lost.';
 
 /** Released keys from this number on come from the main process. Only the page with the keyboard receives them, and reports the number. */
 export const FIRST_SECRET_KEY = 2 ** 16;

@@ -39,7 +39,7 @@ const LEAVING = ':is([data-kind=leave], [data-kind=reload])';
 export const askToLeave = async (guest: HTMLElement, { url = '', reloads = false } = {}): Promise<boolean> =>
   (await askOverPage(guest, {
     kind: reloads ? 'reload' : 'leave',
-    text: 'What you typed may be lost.',
+    text: 'Anything you have not saved may be lost.',
     url,
     initial: '',
   })) !== null;

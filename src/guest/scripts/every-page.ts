@@ -19,6 +19,7 @@ import { reportPageState, reportPrinting } from '../page-state.ts';
 import { watchLogins } from '../passwords/watch.ts';
 import { obeyInFrame, tellFilmsPointedAt, watchPlayers } from '../players.ts';
 import { printWithoutStrangers } from '../printing.ts';
+import { noteRecordings } from '../recordings.ts';
 import { report } from '../report.ts';
 import { keepListeners } from '../rewritten.ts';
 import { followChosenSpeaker } from '../speaker.ts';
@@ -52,6 +53,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   tellFilmsPointedAt();
   printWithoutStrangers();
   reportPrinting();
+  noteRecordings();
   watchPlayers((plays) => report('quib:playing', plays), followChosenSpeaker());
   if (window.top !== window) {
     noteWriting(); // many editors are a document of their own, which the page's main document watches only from the first letter on
