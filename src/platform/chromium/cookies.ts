@@ -34,14 +34,6 @@ const WRITE = {
   params: { origin: 'https://nobody.invalid', storageTypes: 'cookies' },
 } as const;
 
-/** The live page may close before it answers. Then the work is done again, through whatever is there now. */
-const unlessGone =
-  <T>(again: () => Promise<T>) =>
-  (error: unknown): Promise<T> => {
-    if (error instanceof PageGone) return again();
-    throw error;
-  };
-
 export class PartitionCookies extends Emitter<{ changed: [Change] }> implements Cookies {
   readonly #source: CookieSource;
   #known: Map<string, Cookie> | null = null;
@@ -69,12 +61,25 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
         .filter(fits);
     };
     const live = this.#source.live();
-    if (live) return read(live).catch(unlessGone(() => this.get(filter)));
+    if (live) return this.#through(live, read);
     const { url, names } = this.#source.watched;
     const mirrored = filter.name && names.includes(filter.name) && isOn(filter.url, new URL(url).host);
     const entry = mirrored ? this.#source.mirror.read(this.#source.partition) : null;
     if (entry) return entry.cookies.filter(fits);
     return this.#source.hasStorage() ? this.#source.borrow(read) : []; // opens no page, let alone a window for it, unless needed
+  }
+
+  /** Works through a live page. If it closes before it answers, the work is done once more, through another one. */
+  async #through<T>(live: CookieCommand, work: (command: CookieCommand) => Promise<T>): Promise<T> {
+    try {
+      return await work(live);
+    } catch (error) {
+      if (!(error instanceof PageGone)) throw error;
+      const next = this.#source.live();
+      if (next) return await work(next);
+      if (this.#source.canBorrow && this.#source.hasStorage()) return await this.#source.borrow(work);
+      throw error;
+    }
   }
 
   async set(cookie: CookieToSet): Promise<void> {
@@ -104,7 +109,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
       await this.lookThrough(command);
     };
     const live = this.#source.live();
-    if (live) await work(live).catch(unlessGone(() => this.clear(fits)));
+    if (live) await this.#through(live, work);
     else if (this.#source.hasStorage()) await this.#source.borrow(work);
   }
 
@@ -131,7 +136,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
       await this.lookThrough(command);
     };
     const live = this.#source.live();
-    if (live) return apply(live).catch(unlessGone(() => this.#change(changes, cookie, name)));
+    if (live) return this.#through(live, apply);
     if (this.#source.canBorrow) return this.#source.borrow(apply);
     const { mirror, partition, watched } = this.#source;
     this.#known ??= this.#mirrored();
