@@ -59,7 +59,9 @@ async function show(shell: Shell, identity: Identity, news: News, before?: Shown
   }
   const { notifications } = shell.platform;
   const title = (news.title || news.from).slice(0, LONGEST);
-  const body = [news.from !== title && news.from, news.body.slice(0, LONGEST)].filter(Boolean).join('\n');
+  const sender = news.from !== title && news.from;
+  const text = news.body.slice(0, LONGEST);
+  const body = [sender, text].filter(Boolean).join('\n');
   const given = (news.buttons ?? []).slice(0, MOST_BUTTONS);
   // Use our own ids for the buttons: a sender's button called "default" would mean the notification itself.
   const buttons = given.map(({ label }, index) => ({ id: `button-${index}`, label }));
@@ -78,7 +80,7 @@ async function show(shell: Shell, identity: Identity, news: News, before?: Shown
   if (!before?.note) before?.close();
   const note = await notifications.show({
     title,
-    body,
+    body: [[sender, accountOf(shell, identity)].filter(Boolean).join(' · '), text].filter(Boolean).join('\n'),
     silent: news.silent,
     actions: buttons,
     replaces: before?.note,
@@ -87,6 +89,13 @@ async function show(shell: Shell, identity: Identity, news: News, before?: Shown
   note.on('action', press);
   note.on('closed', () => news.closed?.());
   return { close: () => note.close(), note };
+}
+
+/** The desktop shows the notifications of all accounts alike. */
+function accountOf({ accounts }: Shell, { accountId }: Identity): string {
+  const all = accounts.list();
+  const name = all.find(({ localId }) => localId === accountId)?.name;
+  return name && all.length > 1 ? `Account: ${name}` : '';
 }
 
 function showCard(
