@@ -36,6 +36,8 @@ export type ShellOpenOptions = {
 export type UnifiedShellState = {
   /** The most recently opened or focused shell window, of any identity. */
   shellWin: Window | null;
+  /** Of the windows of several accounts that opened at startup, the one in front. */
+  restoredInFront: Window | null;
   shellLayoutQuitting: boolean;
   /** How many windows each identity had when quitting started. */
   windowsAtQuit: Map<string, number>;

@@ -190,10 +190,19 @@ function followFocus(context: ShellWindowContext): void {
   const { shell, win } = context;
   const changed = (focused: boolean) =>
     shell.eachCapability((capability) => capability.focusChanged?.(context, focused));
-  win.on('focus', () => {
+  const cameToFront = () => {
     shell.state.shellWin = win;
     shell.windows.setActive(win);
     changed(true);
+  };
+  win.on('focus', () => {
+    const { restoredInFront: first } = shell.state;
+    // Windows restored behind the first one also report the focus once they give it to their page (seen in 156).
+    if (!first?.focused || first === win || first.destroyed) return cameToFront();
+    for (const event of ['blur', 'closed'] as const)
+      first.once(event, () => {
+        if (win.focused && !win.destroyed) cameToFront();
+      });
   });
   win.on('blur', () => changed(false));
 }

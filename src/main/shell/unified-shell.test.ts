@@ -152,7 +152,13 @@ test("every account with open windows gets them back, starting with the front wi
   await turn();
   expect(after.platform.opened.map((window) => after.shell.contextOf(window)!.localId)).toEqual([bob, 'default', dan]);
   for (const index of [0, 2, 1]) await after.load(after.platform.opened[index]!); // in any order
-  expect(after.shell.windows.active()).toBe(after.platform.opened[0]);
+  const [first, , last] = after.platform.opened;
+  expect(after.shell.windows.active()).toBe(first);
+  last!.focus(); // only within the window, which is still behind the first one
+  expect(after.shell.windows.active()).toBe(first);
+  first!.focused = false;
+  first!.emit('blur');
+  expect(after.shell.windows.active()).toBe(last);
 });
 
 test('the page that the browser was started for is in front of the restored windows', async () => {

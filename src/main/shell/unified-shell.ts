@@ -184,6 +184,7 @@ function reopenAccounts(shell: Shell, first: Window, isAwaited: boolean): void {
           if (first.destroyed) return;
           bringToFront(first, env);
           windows.setActive(first);
+          shell.state.restoredInFront = first;
         });
   });
 }
@@ -197,6 +198,7 @@ const isKnown = ({ accounts, state }: Shell, localId: string): boolean =>
 function emptyState(): UnifiedShellState {
   return {
     shellWin: null,
+    restoredInFront: null,
     shellLayoutQuitting: false,
     windowsAtQuit: new Map(),
     restoringLayouts: new Set(),
