@@ -263,6 +263,7 @@ test('unrequested popups and downloads are blocked, but the user can still allow
   const save =
     "void setTimeout(() => Object.assign(document.createElement('a'), { href: '/download?name=sly.txt', download: '' }).click())";
   const PRESS_MS = 2100; // how long the click on the toast counts
+  const CLICK_MS = 5100; // and one in the page
   await new Promise((resolve) => setTimeout(resolve, PRESS_MS));
   await page.run(
     "void setTimeout(() => { const href = URL.createObjectURL(new Blob(['a,b'])); Object.assign(document.createElement('a'), { href, download: 'made.csv' }).click(); URL.revokeObjectURL(href); })",
@@ -273,10 +274,18 @@ test('unrequested popups and downloads are blocked, but the user can still allow
   await until(() => saved().join() === 'made.csv', 'the file that the page has no longer');
   rmSync(join(app.downloads, 'made.csv'));
 
-  await new Promise((resolve) => setTimeout(resolve, PRESS_MS));
+  // A file that the user did ask for must not change what is allowed later.
+  await page.run(`document.body.innerHTML = '<p><a href="/download?name=asked.txt">Asked</a></p><button>Make</button>';
+    document.querySelector('button').onclick = () => Object.assign(document.createElement('a'), { href: 'data:,a', download: 'later.csv' }).click(); 0`);
+  await frame.click('text=alpha.test/page'); // the tab
+  await page.click('a');
+  await until(() => saved().join() === 'asked.txt', 'the file behind the link');
+  await new Promise((resolve) => setTimeout(resolve, CLICK_MS));
   await page.run(save);
   await frame.until("document.body.innerText.includes('alpha.test tried to download “sly.txt” without a click')");
-  expect(saved()).toEqual([]);
+  await page.click('button');
+  await until(() => saved().join() === 'asked.txt,later.csv', 'the file made for a later click');
+  for (const name of saved()) rmSync(join(app.downloads, name));
   await frame.click('text=Always allow on alpha.test');
   await until(() => saved().join() === 'sly.txt', 'the file');
 });

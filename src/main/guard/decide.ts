@@ -4,6 +4,8 @@ import type { SitePermState } from '../../shared/records.ts';
 
 /** The user's last click or key press in a page. `on` is unknown for most keys. */
 export type Gesture = { at: number; on?: 'link' | 'control' | 'content'; url?: string; newTab?: boolean };
+/** The last gestures in a page, in the opener of a popup that is loading for the first time, and in the window around them. */
+export type Gestures = { now: number; page: Gesture | null; opener: Gesture | null; frame: Gesture | null };
 export type Verdict =
   | { block: false }
   | {
@@ -50,20 +52,7 @@ export function decidePopup({
   return { block: true, reason: 'popunder', notify: true, ...(on === 'link' && { restore: { url: link, newTab } }) };
 }
 
-export function decideDownload({
-  now,
-  site,
-  page,
-  opener,
-  frame,
-}: {
-  now: number;
-  site: SitePermState;
-  /** The last gestures in the page, in the opener of a popup that is loading for the first time, and in the window around them. */
-  page: Gesture | null;
-  opener: Gesture | null;
-  frame: Gesture | null;
-}): Verdict {
+export function decideDownload({ now, site, page, opener, frame }: { site: SitePermState } & Gestures): Verdict {
   if (site === 'allow') return ALLOW;
   if (site === 'block') return SITE_BLOCKED;
   return isWithin(page, now) || isWithin(opener, now) || isWithin(frame, now, FRAME_GESTURE_MS) ? ALLOW : NO_GESTURE;
