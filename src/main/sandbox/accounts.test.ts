@@ -190,6 +190,17 @@ realTest(
   },
 );
 
+realTest('a project stays restricted when the user renames or moves its folder', async () => {
+  const [renamed, moved] = [join(home, 'code/renamed'), join(home, 'moved/here')];
+  sh(`mv ${second} ${renamed}`);
+  expect(await output(renamed, 'echo by the program > made; id -un')).toBe(`qvt-${two}`);
+  sh(`mkdir ${dirname(moved)}; mv ${renamed} ${moved}; echo private > ${home}/moved/beside`);
+  expect(await output(moved, `id -un; cat made; cat ${home}/moved/beside ${home}/open`)).toMatch(
+    new RegExp(`^qvt-${two}\nby the program\n(.*Permission denied\\s*){2}$`),
+  );
+  sh(`mv ${moved} ${second}; rm -r ${home}/moved`);
+});
+
 realTest('only its own app can change a project, and removing it leaves nothing behind', async () => {
   const other = 'https://other.test';
   await expect(browser.initialize(one, other, first)).rejects.toThrow('belongs to another app');
@@ -217,6 +228,13 @@ realTest('only its own app can change a project, and removing it leaves nothing 
   expect(readFileSync(join(home, '.quib-browser/projects.json'), 'utf8')).not.toContain(one);
   expect(await output(first, 'id -un')).toBe(USER);
   expect(await output(second, 'id -un; cat other')).toBe(`qvt-${two}\nprivate`);
+
+  // Its folder is nowhere to be found, but the work in it belongs to the user.
+  const away = join(home, 'far/away');
+  sh(`mkdir -p ${away}; mv ${second} ${away}/`);
   await browser.teardown(two, app);
+  expect(sh(`cat ${away}/two/made; stat -c %U ${away}/two/made; rm -r ${home}/far`).output).toBe(
+    `by the program\n${USER}\n`,
+  );
   expect(sh(`stat -c %a ${home}; getfacl -Rps ${home}`).output).toBe('700\n');
 });

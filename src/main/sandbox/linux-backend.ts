@@ -104,7 +104,8 @@ export class LinuxBackend implements SandboxBackend {
   async teardownProject({ id, folder, uid }: Project): Promise<void> {
     const { account, user } = partiesOf(id);
     this.#records.change(id, { uid: (await numberOf(account)) ?? uid });
-    await elevate(teardownScript({ account, uid: user, folder, passages: await barred(folder) }), {
+    const home = this.#surroundings.own[0] ?? folder;
+    await elevate(teardownScript({ account, uid: user, folder, home, passages: await barred(folder) }), {
       isDone: async () => (await numberOf(account)) === null,
       again: 'Run this one-liner in a terminal:',
     });
@@ -181,6 +182,10 @@ export class LinuxBackend implements SandboxBackend {
   async #putInOrder({ id, folder }: Project, tended: Tended): Promise<void> {
     const parties = partiesOf(id);
     const now = Date.now();
+    if (tended.since === 0) {
+      await run(endAllLine(parties.account));
+      await openProject(parties, folder);
+    }
     const tools = this.#surroundings.tools();
     const known = this.#records.find(id)?.tools ?? [];
     const changed = await Promise.all(
@@ -256,6 +261,11 @@ async function numberOf(account: string): Promise<number | null> {
 
 /** Folders above the project that only root can open to the account. */
 async function barred(folder: string): Promise<string[]> {
-  const above = await Promise.all(ancestorsOf(folder).map(async (path) => ({ path, ...(await lstat(path)) })));
-  return above.filter(({ uid, mode }) => uid !== process.getuid!() && (mode & 1) === 0).map(({ path }) => path);
+  const above = await Promise.all(
+    ancestorsOf(folder).map(async (path) => {
+      const found = await lstat(path).catch(() => null); // the user may have deleted it
+      return found && found.uid !== process.getuid!() && (found.mode & 1) === 0 ? [path] : [];
+    }),
+  );
+  return above.flat();
 }

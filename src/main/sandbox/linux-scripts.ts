@@ -54,22 +54,30 @@ export function teardownScript({
   account,
   uid,
   folder,
+  home,
   passages,
 }: {
   account: string;
   uid: number;
   folder: string;
+  home: string;
   passages: readonly string[];
 }): string {
   const name = shellQuote(account);
+  const temporary = '/tmp /var/tmp /dev/shm';
   return [
     'set -e',
     ...refuseOfOthers(account, uid),
     `if /usr/bin/getent passwd ${name} >/dev/null 2>&1; then`,
     `  end() { ${endAllLine(account).map(shellQuote).join(' ')} 2>/dev/null || :; }`,
     '  end',
-    `  if [ -d ${shellQuote(folder)} ]; then chown -RhP --from=${name} ${uid}:$(id -g ${uid}) -- ${shellQuote(folder)}; fi`,
-    `  find /tmp /var/tmp /dev/shm -xdev -user ${name} -delete 2>/dev/null || :`,
+    `  owner=${uid}:$(id -g ${uid})`,
+    `  if [ -d ${shellQuote(folder)} ]; then`,
+    `    chown -RhP --from=${name} $owner -- ${shellQuote(folder)}`,
+    `    find ${temporary} -xdev -user ${name} -delete 2>/dev/null || :`,
+    '  else', // the folder may have been moved anywhere, with the work in it
+    `    find ${shellQuote(home)} ${temporary} -xdev -user ${name} -exec chown -h $owner {} + 2>/dev/null || :`,
+    '  fi',
     ...passages.map((path) => `  setfacl -x ${shellQuote(`u:${account}`)} -- ${shellQuote(path)} || :`),
     '  tries=0',
     `  until /usr/sbin/userdel ${name}; do`,

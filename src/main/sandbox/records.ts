@@ -6,6 +6,8 @@ const record = z.object({
   /** The app that owns the project. No other app can use it by giving its id. */
   origin: z.string(),
   folder: z.string(),
+  /** Identifies the folder itself, wherever it is. */
+  mark: z.string().default(''),
   /** Set once programs run under the project's account, until the account is removed. */
   ready: z.boolean(),
   /** The account's uid, which identifies its ACL entries once it is deleted. */
@@ -13,7 +15,7 @@ const record = z.object({
   /** The account is deleted, but its ACL entries aren't yet. */
   leaving: z.boolean().default(false),
   tools: z.array(z.string()).default([]),
-  /** When access was last up to date, in milliseconds. */
+  /** When access was last up to date, in milliseconds. 0: never, at least not where the folder is now. */
   since: z.number().default(0),
 });
 export type ProjectRecord = z.infer<typeof record>;
@@ -49,4 +51,13 @@ export class ProjectRecords {
   }
 }
 
-const NEW: ProjectRecord = { origin: '', folder: '', ready: false, uid: null, leaving: false, tools: [], since: 0 };
+const NEW: ProjectRecord = {
+  origin: '',
+  folder: '',
+  mark: '',
+  ready: false,
+  uid: null,
+  leaving: false,
+  tools: [],
+  since: 0,
+};
