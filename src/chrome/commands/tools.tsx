@@ -120,7 +120,7 @@ export const toolCommands: Command[] = [
     icon: AppWindow,
     palette: { group: 'Tools', keywords: 'rights permissions files programs secrets allowed' },
     menu: { in: 'services', at: 15 },
-    unless: notInPrivateWindows,
+    unless: onlyInOrdinaryWindows,
     run: () => host.desktop?.tell('app-grants'),
   },
   {
