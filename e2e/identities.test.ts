@@ -104,7 +104,10 @@ test('signing out affects only one account, and the next user can delete its dat
   env.QUIB_LOCAL_HOSTS = JSON.stringify(app.sites.hosts); // so the browser starts its own service, which keeps notes
   const grants = join(app.home, '.quib-browser/grants.json');
   mkdirSync(dirname(grants));
-  writeFileSync(grants, JSON.stringify({ origins: { 'https://notes.quibnet.test': { fs: 'full' } } }));
+  writeFileSync(
+    grants,
+    JSON.stringify({ origins: { 'https://notes.quibnet.test': { fs: 'full', process: ['bash'] } } }),
+  );
   const note = join(app.home, '.quib-browser/apps/notes.quibnet.test/diary');
   mkdirSync(dirname(note), { recursive: true });
   writeFileSync(note, 'dear');
@@ -124,9 +127,11 @@ test('signing out affects only one account, and the next user can delete its dat
   await notes.hasKeyboard();
   await notes.type('zebra-ada');
   await expect.poll(() => filesWith(app.userData, 'zebra-ada').join(), SOON).toContain('items.sqlite');
+  await notes.run("QuibNative.invoke('terminal.open')");
   const bob = await addAccount(app, 'Bob');
+  expect(await app.questions()).toBe(1); // the terminal
   await bob.run("void vantle.invoke('accounts-sign-out', { localId: 'default' })"); // from another account's window
-  await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);
+  await expect.poll(async () => [(await app.windows()).length, await app.questions()], SOON).toEqual([1, 0]);
   expect(
     accounts(app)
       .filter(({ signedOut }) => signedOut)

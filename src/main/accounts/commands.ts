@@ -83,6 +83,7 @@ async function signOut(shell: Shell, entry: AccountEntry | null): Promise<Comman
   await removeSignIn(shell, localId);
   accounts.signOut(userId);
   forgetAccount(shell, localId);
+  shell.eachCapability((capability) => capability.accountSignedOut?.(entry, shell));
 
   const doomed = windows.ofAccount(localId);
   // The next user must not see the other accounts signed in here. Closing the last window would quit the program.

@@ -83,6 +83,8 @@ export type Capability = {
 
   /** The user turned ad blocking on or off, for all windows of the process. */
   adblockChosen?(on: boolean, shell: Shell): void;
+  /** The user signed out of an account: its windows close, and the next person at this computer must find nothing of it open. */
+  accountSignedOut?(account: { userId: string; localId: string }, shell: Shell): void;
   /** An account's data has been deleted for good. Also delete whatever the capability stores elsewhere for the same user. */
   accountDeleted?(account: { userId: string; localId: string }, shell: Shell): void;
   /** A profile's data is about to be deleted: release everything held for it. An error cancels the deletion. */

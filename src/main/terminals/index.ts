@@ -9,6 +9,7 @@ import type { Terminal, TerminalSize } from '../../windows/terminal/contract.ts'
 import { homePath } from '../base/paths.ts';
 import type { Caller } from '../calls/index.ts';
 import { confineAt, endWithoutRight, expandTilde, gateOf, ownerOf } from '../daemon/index.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { type Capability, perShell, type Shell } from '../shell/index.ts';
 import { binariesRoot, bundledEnv, resolveBundledBinary, whenToolReady } from '../tools/index.ts';
 import { isMissing, type Missing, type Program, startProgram } from './program.ts';
@@ -41,6 +42,11 @@ export const terminals: Capability = {
       find(caller, id, shell)?.program?.write(data);
     },
     'terminal.close': (caller, { id }, shell) => find(caller, id, shell)?.window.close(),
+  },
+  /** Only the first account's apps can open terminals. */
+  accountSignedOut({ localId }, shell) {
+    if (localId !== DEFAULT_LOCAL_ID) return;
+    for (const { window } of [...sessions.of(shell).values()]) window.close();
   },
 };
 
