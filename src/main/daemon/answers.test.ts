@@ -60,6 +60,17 @@ test('an app can move, delete, and trash its own files, but no others', async ()
   expect(readFileSync(others, 'utf8')).toBe('mine');
 });
 
+test('a file that is saved again before the last save is done ends up with the last text', async () => {
+  const notes = 'https://notes.quibnet.test';
+  grant(notes, { fs: 'scoped' });
+  const ask = asked(notes);
+  for (let round = 0; round < 20; round++) {
+    const texts = ['long '.repeat(50_000), 'short', `last ${round}`];
+    await Promise.all(texts.map((content) => ask('fs.writeFile', { path: 'draft', content })));
+    expect(await ask('fs.readFile', { path: 'draft' })).toEqual({ content: `last ${round}` });
+  }
+});
+
 test('each app has its own secrets, encrypted on disk and unavailable without a keyring', async () => {
   const [notes, tasks] = ['https://notes.quibnet.test', 'https://tasks.quibnet.test'];
   await expect(asked(notes)('secrets.get', { key: 'token' })).rejects.toMatchObject({ code: 'not-granted' });

@@ -31,8 +31,9 @@ export const judgedFs = {
 
   async writeFile(path: string, content: string | Uint8Array): Promise<void> {
     await using file = await openRegular(path, constants.O_WRONLY | constants.O_CREAT);
-    await file.truncate(0);
-    await file.writeFile(content);
+    const bytes = Buffer.from(content);
+    await file.writeFile(bytes);
+    await file.truncate(bytes.length); // not before: on a full disk, the old content would be lost
   },
   writeFileBytes: (path: string, bytes: Uint8Array): Promise<void> => judgedFs.writeFile(path, bytes),
 
