@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { type AddressInfo, createServer } from 'node:net';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
@@ -121,8 +122,7 @@ test('window size, position, theme, and zoom are restored, and external links op
   const opened = join(programs, 'opened');
   writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\necho "$*" >> ${opened}\n`, { mode: 0o755 });
   const env = { ...project.env, PATH: `${programs}:${process.env.PATH}` };
-  // Gives a busy machine time to stop: this server never answers.
-  await using silent = createServer((socket) => socket.on('error', () => {}).resume()).listen(0, '127.0.0.1');
+  await using preview = createServer((_, response) => response.end('Preview')).listen(0, '127.0.0.1');
   await using app = await startApp({ ...project, env, start: false });
   const folder = join(app.home, '.quib-vantle');
   mkdirSync(folder);
@@ -139,15 +139,15 @@ test('window size, position, theme, and zoom are restored, and external links op
     'rgb(0, 0, 0)',
   ]);
   await page.until('Math.abs(devicePixelRatio - 1.44) < 0.01');
-  await until(() => silent.listening, 'a server');
-  const away = `http://127.0.0.1:${(silent.address() as AddressInfo).port}/`;
+  await until(() => preview.listening, 'a server');
+  const away = `http://localhost:${(preview.address() as AddressInfo).port}/`;
   await page.run(
     `document.body.append(Object.assign(document.createElement('a'), { href: '${away}', textContent: 'Away' }))`,
   );
   await page.click('text=Away');
   await until(() => existsSync(opened), 'the link in the browser');
   expect(readFileSync(opened, 'utf8')).toBe(`${away}\n`);
-  expect(await page.run('location.hostname')).toBe('localhost');
+  expect(await page.run('document.title')).toBe('Client');
   await page.hasKeyboard();
   await page.press('Control+-');
   await page.until('electronAPI.getZoomLevel().then((level) => level < 2)');

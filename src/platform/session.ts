@@ -138,6 +138,7 @@ export type RequestInfo = {
   frameUrl: string;
   mainFrame: boolean;
 };
+/** If a page's own document is canceled, the page stays where it is. */
 export type RequestVerdict = { cancel: true } | { redirect: string } | { headers: Record<string, string> } | undefined;
 export type OwnFile = { path: string; size: number };
 /** A file is streamed to the page, also in ranges if a video is requested that way; the platform then sets the status. */
@@ -194,8 +195,15 @@ export interface Session {
    */
   filterRequests<Name extends FilterScript>(name: Name, given: GivenToFilter<Name>, data?: Uint8Array): Unlisten;
 
-  /** Pauses matching requests until a decision is made, so keep the patterns narrow: requests that match none cost nothing. */
-  onRequest(patterns: string[], judge: (request: RequestInfo) => RequestVerdict): Unlisten;
+  /**
+   * Pauses matching requests until a decision is made, so keep the patterns narrow: requests that match none cost nothing. With `documents`,
+   * only requests for pages and frames match.
+   */
+  onRequest(
+    patterns: string[],
+    judge: (request: RequestInfo) => RequestVerdict,
+    options?: { documents?: boolean },
+  ): Unlisten;
   /**
    * Serves every address below a prefix ourselves, for example "quib-ext://name/"; null refuses. Every request of an affected page is
    * slowed down a little, so `pages` can limit which pages that is.

@@ -2,7 +2,7 @@
 import { basename, join } from 'node:path';
 import { LogFile } from '../../main/base/log-file.ts';
 import { log } from '../../main/base/ulog.ts';
-import type { Contents, Platform, Window } from '../../platform/index.ts';
+import type { Contents, Platform, RequestInfo, Window } from '../../platform/index.ts';
 import { isServiceOrigin, type Settings } from '../../shared/settings.ts';
 import { STATE_CHANNEL, type WindowState, type WindowWish } from '../window-wire.ts';
 import { clampZoom, isDark, readLooks, stepZoomLevel, THEME_PALETTES, zoomFactor } from './looks.ts';
@@ -67,6 +67,15 @@ export class ProjectWindows {
       const one = page.kind === 'guest' && page.window ? this.#windows.get(page.window.id) : undefined;
       if (one) this.#clientCame(one, page);
     });
+    // An ordinary link would replace the client, with no way back. Servers on this computer answer at once, so the request itself must wait.
+    const judge = ({ url, contents, mainFrame }: RequestInfo) => {
+      const one = mainFrame && contents ? this.ofPage(contents) : undefined;
+      if (!one || isServiceOrigin(url, parts.settings)) return undefined;
+      if (URL.parse(url)?.origin === URL.parse(one.state.url)?.origin) return undefined;
+      this.#openOutside(url);
+      return { cancel: true } as const;
+    };
+    parts.platform.sessions.default.onRequest(['http*'], judge, { documents: true });
   }
 
   all(): ProjectWindow[] {
@@ -261,23 +270,18 @@ export class ProjectWindows {
       const place = source && ` (${basename(URL.parse(source)?.pathname ?? source)}${line ? `:${line}` : ''})`;
       this.#keepLine(`[${new Date().toISOString()}] [${level}] ${text}${place}`);
     });
-    const { platform, settings } = this.#parts;
-    const openOutside = (url: string) => {
-      if (/^https?:/.test(url)) void platform.system.openExternal(url).catch(() => {});
-    };
+    const { settings } = this.#parts;
     page.setOpenPolicy(({ url }) => {
       const { hostname = '' } = URL.parse(url) ?? {};
       if (isServiceOrigin(url, settings) || ['127.0.0.1', 'localhost'].includes(hostname)) return 'popup';
-      openOutside(url);
+      this.#openOutside(url);
       return 'deny';
     });
-    // An ordinary link would replace the client, with no way back.
-    page.setNavigationGuard((url) => {
-      if (isServiceOrigin(url, settings) || URL.parse(url)?.origin === URL.parse(one.state.url)?.origin) return true;
-      openOutside(url);
-      return false;
-    });
     clientCame(one, page);
+  }
+
+  #openOutside(url: string): void {
+    if (/^https?:/.test(url)) void this.#parts.platform.system.openExternal(url).catch(() => {});
   }
 
   /** Logs the client's console, for troubleshooting later. */

@@ -110,6 +110,7 @@ export class Sidecar {
     const settings = join(folder, '.env');
     const child = startChild(process.execPath, [...(existsSync(settings) ? [`--env-file=${settings}`] : []), entry], {
       label: 'sidecar',
+      marked: true, // it may start builds in sessions of their own
       cwd: folder,
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
