@@ -40,10 +40,12 @@ export function prepareSmall(
   };
 }
 
+/** `opened`: how many windows there have been. */
 export function connectSmall(
   window: EngineWindow,
   { parent, manner = 'holds', signal }: Pick<SmallWindowOptions, 'parent' | 'manner' | 'signal'>,
   channels: PageChannels,
+  opened: () => number,
   typed = (_key: TimedKey): void => {},
 ): SmallWindow {
   const listeners = new Set<(channel: string, ...args: unknown[]) => void>();
@@ -62,7 +64,7 @@ export function connectSmall(
       for (const listener of [...listeners]) listener(String(channel), ...args);
     },
   );
-  const release = parent ? stand(window, parent, channels, manner) : () => {};
+  const release = parent ? stand(window, parent, channels, manner, opened) : () => {};
   const closeWindow = window.close.bind(window);
   const close = () => {
     release();
@@ -114,6 +116,7 @@ function stand(
   parent: Window,
   channels: PageChannels,
   manner: NonNullable<SmallWindowOptions['manner']>,
+  opened: () => number,
 ): () => void {
   using ends = new DisposableStack();
   let lostKeyboard = Number.NEGATIVE_INFINITY;
@@ -122,7 +125,7 @@ function stand(
   // If the user has switched to another program, don't take the focus back from it.
   const hasKeyboard = () => window.focused || parent.focused || performance.now() - lostKeyboard < FOCUS_MS;
   ends.defer(() => {
-    if (!parent.destroyed && (manner === 'holds' || hasKeyboard())) giveFocus(parent);
+    if (!parent.destroyed && (manner === 'holds' || hasKeyboard())) giveFocus(parent, opened);
   });
   if (manner === 'holds') ends.use(hold(parent as EngineWindow, window, channels));
   const all = ends.move();
@@ -163,12 +166,16 @@ async function bringBack(window: EngineWindow): Promise<void> {
 
 const FOCUS_MS = 250;
 
-/** If the desktop closes the dialog, the engine (156) does not notice that the parent has the focus, and sends it no keys. */
-function giveFocus(parent: Window): void {
+/**
+ * If the desktop closes the dialog, the engine (156) does not notice that the parent has the focus, and sends it no keys. The answer may
+ * have opened another window, which must stay in front.
+ */
+function giveFocus(parent: Window, opened: () => number): void {
   parent.focus();
+  const before = opened();
   const look = () => {
     const { target } = (parent as EngineWindow).frame;
-    if (target && !parent.focused && !holders.get(parent))
+    if (target && !parent.focused && !holders.get(parent) && opened() === before)
       void target.connection.send('Page.bringToFront', {}, target.sessionId);
   };
   setTimeout(look, FOCUS_MS).unref();
