@@ -50,6 +50,8 @@ export type UnifiedShellState = {
 export type ShellWindowContext = {
   readonly shell: Shell;
   readonly win: Window;
+  /** The same again when the next start restores the window. */
+  readonly id: string;
   /** The id of the window's own page, kept across reloads. */
   readonly shellContentsId: number;
   /** `initialUrl` and `externalUrl` only apply to the first "ready", which removes them. */

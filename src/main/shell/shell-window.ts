@@ -1,4 +1,5 @@
 /** One shell window from its creation until it is gone. */
+import { randomUUID } from 'node:crypto';
 import type { Window } from '../../platform/index.ts';
 import { BRIDGE_HANDSHAKE_CHANNEL } from '../../shared/bridge/bridge-port-protocol.ts';
 import { beginsText } from '../../shared/page-key.ts';
@@ -111,6 +112,7 @@ function createContext(
   const context: ShellWindowContext = {
     shell,
     win,
+    id: requested?.id ?? randomUUID(),
     isPrivate: identity.kind === 'private',
     isIdentityPrimary,
     shellContentsId: win.contents.id,

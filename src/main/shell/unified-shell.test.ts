@@ -178,7 +178,10 @@ test("an interrupted start keeps every window's saved position", async () => {
   writeFileSync(join(userData, 'chrome-window-state.json'), JSON.stringify({ version: 4, windows: [saved, saved] }));
   shell.openUnifiedShell();
   await turn();
-  expect(JSON.parse(readFileSync(join(userData, 'chrome-window-state.json'), 'utf8')).windows).toEqual([saved, saved]);
+  expect(JSON.parse(readFileSync(join(userData, 'chrome-window-state.json'), 'utf8')).windows).toMatchObject([
+    saved,
+    saved,
+  ]);
 });
 
 test("an identity's last closed window is restored at the next start, and others can be reopened", async () => {

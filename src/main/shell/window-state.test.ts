@@ -31,6 +31,7 @@ test.each<[string, WinState, object]>([
 
 test('layouts of all versions are read, and a damaged window affects only itself', () => {
   const good = {
+    id: 'w1',
     width: 800,
     height: 600,
     view: {
@@ -40,6 +41,7 @@ test('layouts of all versions are read, and a damaged window affects only itself
   };
   expect(decodeWindowStates({ version: 4, windows: [{ width: 300, height: 600 }, null, good] })).toEqual([
     {
+      id: 'w1',
       width: 800,
       height: 600,
       maximized: false,

@@ -14,6 +14,8 @@ const PANEL_KIND = /^[a-z][a-z-]{0,39}$/;
 export type DisplayAnchor = { id: string; workArea: Rect; scaleFactor: number };
 
 export type WinState = {
+  /** Stays the same when the window is restored, since what was typed in it belongs there. */
+  id?: string;
   /** The window's position. By default, the system chooses one. */
   x?: number;
   y?: number;
@@ -33,7 +35,7 @@ export function sanitizeWindowViewState(value: unknown): WindowViewState {
   if (typeof raw.fullscreen === 'boolean') view.fullscreen = raw.fullscreen;
   const { left, right, ratio } = record(raw.split);
   if (raw.split === null) view.split = null;
-  else if (isTabId(left) && (right === null || isTabId(right)))
+  else if (isId(left) && (right === null || isId(right)))
     view.split = { left, right, ratio: clampRatio(ratio as number) };
   const { side, mode, autohide, width } = record(raw.sidebar);
   if (
@@ -54,7 +56,7 @@ export function sanitizeWindowViewState(value: unknown): WindowViewState {
 
 /** The tabs a window shows: two for a split. */
 export function sanitizeTabIds(value: unknown): string[] {
-  const ids = Array.isArray(value) ? value.filter(isTabId) : [];
+  const ids = Array.isArray(value) ? value.filter(isId) : [];
   return [...new Set(ids)].slice(0, 2);
 }
 
@@ -76,6 +78,7 @@ export function validWinState(value: unknown): WinState | null {
     height: Math.min(raw.height, MAX_SIZE),
     maximized: raw.maximized === true,
   };
+  if (isId(raw.id)) state.id = raw.id;
   if (isNumber(raw.x)) state.x = raw.x;
   if (isNumber(raw.y)) state.y = raw.y;
   const display = validAnchor(raw.display);
@@ -217,7 +220,7 @@ export const wereOpen = (file: string): boolean => readJson(file, (value) => rec
 export function saveWinStatesTo(
   file: string,
   windows: Window[],
-  known: (window: Window) => { view?: WindowViewState; opening?: WinState },
+  known: (window: Window) => { id?: string; view?: WindowViewState; opening?: WinState },
   displays: Displays,
   open = true,
 ): void {
@@ -230,8 +233,9 @@ export function saveWinStatesTo(
   try {
     const states = windows
       .map((window) => {
-        const { view, opening } = known(window);
-        return opening ?? captureWinState(window, view, screens);
+        const { id, view, opening } = known(window);
+        const state = opening ?? captureWinState(window, view, screens);
+        return state && { ...state, id };
       })
       .filter((state) => state !== null);
     writeJsonAtomic(file, { version: 4, open, windows: states.slice(0, MAX_RESTORED_WINDOWS) });
@@ -266,8 +270,7 @@ function best<T>(items: T[], scoreOf: (item: T) => number): { item: T; score: nu
 
 const record = (value: unknown) =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
-const isTabId = (value: unknown): value is string =>
-  typeof value === 'string' && value.length >= 1 && value.length <= 200;
+const isId = (value: unknown): value is string => typeof value === 'string' && value.length >= 1 && value.length <= 200;
 const isNumber = (value: unknown): value is number => Number.isFinite(value);
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 const oneOf = <T extends string>(value: unknown, values: T[]): value is T => values.includes(value as T);

@@ -60,7 +60,7 @@ export const writing: Capability = {
       if (!page) return null;
       const id = String(tabId);
       tabs.set(page, id);
-      const last = letters.of(context).has(id) ? undefined : lastOf(context).take(id);
+      const last = letters.of(context).has(id) ? undefined : lastOf(context).take(id, context.id);
       if (last) letters.of(context).set(id, { ...last, page: null, size: sizeOf(last.fields) });
       if (page.url) void arrived(context, page, page.url);
       return null;
@@ -73,7 +73,7 @@ export const writing: Capability = {
       const id = String(tabId);
       if (letters.of(context).get(id)?.isSent) forget(context, id);
       letters.of(context).delete(id);
-      lastOf(context).leave(id);
+      lastOf(context).leave(id, context.id);
       return null;
     },
     'tab-reopening': (context, { tabId, closed }) => {
@@ -86,7 +86,7 @@ export const writing: Capability = {
     },
   },
   windowClosing(context) {
-    for (const tabId of letters.of(context).keys()) lastOf(context).leave(tabId); // the tab lives on elsewhere, and at the next start
+    for (const tabId of letters.of(context).keys()) lastOf(context).leave(tabId, context.id); // the tab lives on elsewhere, and at the next start
   },
   guestAttached(context, page) {
     const tabOf = () => tabs.get(page) ?? '';
@@ -119,7 +119,8 @@ export const writing: Capability = {
       if (!letter || !mainFrame) return;
       if (!sameDocument && !letter.isLeft && letter.isRefused && isByPage) letter.isSent = true; // it may have gone to its login
       if (!sameDocument) void arrived(context, page, url, isInterrupted || isStep || remembered === true);
-      else if (letter.page === page && !letter.isLeft) lastOf(context).set(tabOf(), Object.assign(letter, { url }));
+      else if (letter.page === page && !letter.isLeft)
+        lastOf(context).set(tabOf(), context.id, Object.assign(letter, { url }));
       if (!sameDocument) isInterrupted = false;
     });
   },
@@ -139,7 +140,7 @@ function keep(
   const isSent = before?.page === page && !before.isLeft && before.isSent === true; // the last words are told on the way
   const letter: Letter = { page, url: page.url, fields, size: sizeOf(fields), isSent, isRefused };
   kept.set(tabId, letter);
-  lastOf(context).set(tabId, letter);
+  lastOf(context).set(tabId, context.id, letter);
   let size = kept.values().reduce((sum, letter) => sum + letter.size, 0);
   for (const [oldest, letter] of kept) {
     if (size <= MOST_TEXT) break;
@@ -151,7 +152,7 @@ function keep(
 const sizeOf = (fields: WrittenField[]): number => fields.reduce((sum, { value }) => sum + value.length, 0);
 
 function forget(context: ShellWindowContext, tabId: string): void {
-  if (letters.of(context).delete(tabId)) lastOf(context).delete(tabId);
+  if (letters.of(context).delete(tabId)) lastOf(context).delete(tabId, context.id);
 }
 
 /**

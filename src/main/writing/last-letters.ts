@@ -8,6 +8,8 @@ import type { WrittenField } from '../../shared/writing.ts';
 import { createFileWriter, type FileWriter, readJson } from '../base/files.ts';
 
 export type Words = { url: string; fields: WrittenField[] };
+/** `isLeft`: its page is gone. */
+type Letter = Words & { windowId: string; isLeft: boolean };
 
 const DELAY_MS = 2000;
 const MOST_CLOSED = 50;
@@ -17,10 +19,8 @@ export class LastLetters {
   readonly #secrets: Secrets;
   /** Whether the tab is open, even if it is asleep. */
   readonly #isTab: (tabId: string) => boolean;
-  /** By tab. */
-  readonly #letters = new Map<string, Words>();
-  /** Tabs whose page is gone. */
-  readonly #left = new Set<string>();
+  /** By tab, oldest first. Each window has a page of its own for the tab. */
+  readonly #letters = new Map<string, Letter[]>();
   /** The entries from which closed tabs can be reopened, by tab, oldest first. */
   readonly #closed = new Map<string, string>();
   readonly #writer: FileWriter | null;
@@ -31,32 +31,33 @@ export class LastLetters {
     this.#secrets = secrets;
     this.#isTab = isTab;
     const sealed = () => {
-      const letters = Array.from(this.#letters, ([tabId, { url, fields }]) => [
-        tabId,
-        { url, fields, closed: this.#closed.get(tabId) },
-      ]);
+      const letters = [...this.#letters].flatMap(([tabId, ofTab]) =>
+        ofTab.map(({ url, fields, windowId }) => [tabId, { url, fields, windowId, closed: this.#closed.get(tabId) }]),
+      );
       return { sealed: Buffer.from(secrets.encrypt(JSON.stringify(letters))).toString('base64') };
     };
     this.#writer = file ? createFileWriter(file, sealed, { delayMs: DELAY_MS, secret: true }) : null;
   }
 
-  set(tabId: string, words: Words): void {
+  set(tabId: string, windowId: string, { url, fields }: Words): void {
     this.#read();
-    this.#left.delete(tabId);
-    this.#letters.set(tabId, words);
+    this.#keep(tabId, [...this.#others(tabId, windowId), { url, fields, windowId, isLeft: false }]);
     this.#save();
   }
 
-  /** The page is gone, but not because its text was discarded. */
-  leave(tabId: string): void {
-    if (this.#letters.has(tabId)) this.#left.add(tabId);
+  /** The window's page is gone, but not because its text was discarded. */
+  leave(tabId: string, windowId: string): void {
+    for (const letter of this.#of(tabId)) if (letter.windowId === windowId) letter.isLeft = true;
     this.#save();
   }
 
-  /** The text left by the tab's last page. Returned only once. */
-  take(tabId: string): Words | undefined {
+  /** The text left by the tab's last page in this window, or else in another one. Returned only once. */
+  take(tabId: string, windowId: string): Words | undefined {
     this.#read();
-    return this.#left.delete(tabId) ? this.#letters.get(tabId) : undefined;
+    const left = this.#of(tabId).filter(({ isLeft }) => isLeft);
+    const letter = left.find((one) => one.windowId === windowId) ?? left.at(-1);
+    if (letter) Object.assign(letter, { windowId, isLeft: false });
+    return letter;
   }
 
   /** The tab closes, but the user can reopen it. */
@@ -71,13 +72,16 @@ export class LastLetters {
   reopen(tabId: string, entry: string): void {
     this.#read();
     const before = this.#closed.entries().find(([, closed]) => closed === entry)?.[0];
-    const words = before !== undefined && this.#letters.get(before);
-    if (!words) return;
-    this.#forget(before);
+    const letters = before === undefined ? [] : this.#of(before);
+    if (before === undefined || letters.length === 0) return;
+    this.#letters.delete(before);
     this.#closed.delete(before);
     this.#closed.set(tabId, entry); // the list of tabs may learn of it only later
-    this.#letters.set(tabId, words);
-    this.leave(tabId);
+    this.#keep(
+      tabId,
+      letters.map((letter) => ({ ...letter, isLeft: true })),
+    );
+    this.#save();
   }
 
   forgetClosed(): void {
@@ -86,22 +90,36 @@ export class LastLetters {
     this.#save();
   }
 
-  delete(tabId: string): void {
+  delete(tabId: string, windowId: string): void {
     this.#read();
-    if (this.#forget(tabId)) this.#save();
+    this.#keep(tabId, this.#others(tabId, windowId));
+    this.#save();
   }
 
   close(): void {
     this.#writer?.close();
   }
 
-  #forget(tabId: string): boolean {
-    this.#left.delete(tabId);
-    return this.#letters.delete(tabId);
+  #of(tabId: string): Letter[] {
+    return this.#letters.get(tabId) ?? [];
+  }
+
+  #others(tabId: string, windowId: string): Letter[] {
+    return this.#of(tabId).filter((letter) => letter.windowId !== windowId);
+  }
+
+  #keep(tabId: string, letters: Letter[]): void {
+    if (letters.length > 0) this.#letters.set(tabId, letters);
+    else this.#letters.delete(tabId);
   }
 
   #save(): void {
-    for (const tabId of this.#left) if (!this.#isTab(tabId) && !this.#closed.has(tabId)) this.#forget(tabId);
+    for (const [tabId, letters] of this.#letters)
+      if (!this.#isTab(tabId) && !this.#closed.has(tabId))
+        this.#keep(
+          tabId,
+          letters.filter(({ isLeft }) => !isLeft),
+        );
     if (this.#secrets.available) this.#writer?.schedule();
   }
 
@@ -113,14 +131,14 @@ export class LastLetters {
       const { sealed } = content as { sealed: string };
       return JSON.parse(this.#secrets.decrypt(Buffer.from(sealed, 'base64'))) as [
         string,
-        Words & { closed?: string },
+        Words & { windowId?: string; closed?: string },
       ][];
     });
-    for (const [tabId, { closed, ...words }] of letters ?? []) {
-      if (this.#letters.has(tabId)) continue;
+    const written = new Set(this.#letters.keys());
+    for (const [tabId, { closed, windowId = '', ...words }] of letters ?? []) {
+      if (written.has(tabId)) continue;
       if (closed) this.#closed.set(tabId, closed);
-      this.#letters.set(tabId, words);
-      this.#left.add(tabId);
+      this.#keep(tabId, [...this.#of(tabId), { ...words, windowId, isLeft: true }]);
     }
   }
 }

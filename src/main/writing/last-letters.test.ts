@@ -1,0 +1,40 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { LastLetters } from './last-letters.ts';
+
+test('each window gets back what was typed in its own page of a tab, and a new one what is left', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'letters-'));
+  const open = () =>
+    new LastLetters(
+      join(folder, 'letters.json'),
+      {
+        available: true,
+        backend: 'test',
+        encrypt: (text) => Buffer.from(text),
+        decrypt: (bytes) => Buffer.from(bytes).toString(),
+      },
+      () => true,
+    );
+  const letter = (url: string) => ({ url, fields: [] });
+  const before = open();
+  before.set('t1', 'left', letter('/night'));
+  before.set('t1', 'right', letter('/note'));
+  before.set('t1', 'closed', letter('/other'));
+  before.delete('t1', 'none');
+  before.close();
+
+  const after = open();
+  for (const [window, url] of [
+    ['right', '/note'],
+    ['left', '/night'],
+    ['new', '/other'],
+  ] as const)
+    expect(after.take('t1', window)).toMatchObject({ url });
+  expect(after.take('t1', 'newer')).toBeUndefined();
+  after.leave('t1', 'left');
+  expect(after.take('t1', 'newer')).toMatchObject({ url: '/night' });
+  after.close();
+  rmSync(folder, { recursive: true });
+});
