@@ -190,12 +190,12 @@ export function captureWinState(
   displays: PlacementDisplay[] = [],
 ): WinState | null {
   if (window.destroyed) return null;
-  const { maximized, fullscreen } = window;
-  const { x, y, width, height } = maximized || fullscreen ? window.normalBounds : window.bounds;
+  const { maximized, fullscreen, bounds, normalBounds } = window;
+  const { x, y, width, height } = maximized || fullscreen ? normalBounds : bounds;
   // A smaller window would be rejected when the file is read, and so be lost.
   const state: WinState = { x, y, width: Math.max(width, MIN_WIDTH), height: Math.max(height, MIN_HEIGHT), maximized };
   if (displays.length > 0) {
-    const { id, workArea, scaleFactor } = targetDisplay(state, displays);
+    const { id, workArea, scaleFactor } = targetDisplay({ ...bounds }, displays); // a maximized window can move to another display
     state.display = { id, workArea, scaleFactor };
   }
   return { ...state, view: { ...sanitizeWindowViewState(view), fullscreen: fullscreen && view?.fullscreen !== false } };

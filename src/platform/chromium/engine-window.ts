@@ -45,11 +45,19 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   async placed(connection: Connection, targetId: string, wanted: Partial<Rect>): Promise<void> {
     const { windowId, bounds } = await connection.send('Browser.getWindowForTarget', { targetId });
     this.#place = { connection, windowId };
-    // The engine opens a window in the state of the last one, so a dialog could open maximized and keep that width.
-    if (this.kind === 'small' && bounds.windowState === 'maximized') await this.#set({ windowState: 'normal' });
+    const hasPlace = Object.keys(wanted).length > 0;
+    // The engine opens a window in the state and place of the last one. A dialog would keep its width, and a maximized window its display.
+    const isMaximized = bounds.windowState === 'maximized';
+    const isInPlace =
+      isMaximized &&
+      this.#wanted.some(({ windowState }) => windowState === 'maximized') &&
+      isMostlyOn(rectOf(bounds, this.bounds), this.bounds);
+    if (isMaximized && !isInPlace && (hasPlace || this.kind === 'small')) await this.#leaveMaximized();
     // Only if there is a position: even empty bounds would make the engine restore a minimized window.
-    if (Object.keys(wanted).length > 0)
+    if (hasPlace && !isInPlace) {
       await this.#set({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
+      this.normalBounds = { ...this.normalBounds, ...wanted }; // it may be maximized before anyone looks
+    }
     for (const bounds of this.#wanted.splice(0)) await this.#set(bounds);
     await this.refresh();
   }
@@ -75,12 +83,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     this.minimized = bounds.windowState === 'minimized';
     this.maximized = bounds.windowState === 'maximized';
     this.fullscreen = bounds.windowState === 'fullscreen';
-    this.bounds = {
-      x: bounds.left ?? this.bounds.x,
-      y: bounds.top ?? this.bounds.y,
-      width: bounds.width ?? this.bounds.width,
-      height: bounds.height ?? this.bounds.height,
-    };
+    this.bounds = rectOf(bounds, this.bounds);
     this.contentBounds = this.bounds;
     if (bounds.windowState === 'normal') this.normalBounds = this.bounds;
     if (this.bounds.x !== before.x || this.bounds.y !== before.y) this.emit('move');
@@ -97,6 +100,15 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
       windowId,
       bounds: Object.fromEntries(Object.entries(bounds).filter(([, value]) => value !== undefined)),
     });
+  }
+
+  /** The engine ignores where a window should be until the desktop has said that it is no longer maximized. */
+  async #leaveMaximized(): Promise<void> {
+    await this.#set({ windowState: 'normal' });
+    for (const end = performance.now() + SETTLE_MS; performance.now() < end; await delay(LOOK_MS)) {
+      await this.refresh();
+      if (!this.maximized) return;
+    }
   }
 
   #change(bounds: Fields): void {
@@ -190,3 +202,15 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     this.emit('closed');
   }
 }
+
+export const isMostlyOn = (screen: Rect, { x, y, width, height }: Rect): boolean => {
+  const [right, down] = [x + width / 2 - screen.x, y + height / 2 - screen.y];
+  return right >= 0 && right < screen.width && down >= 0 && down < screen.height;
+};
+
+const rectOf = ({ left, top, width, height }: Fields, before: Rect): Rect => ({
+  x: left ?? before.x,
+  y: top ?? before.y,
+  width: width ?? before.width,
+  height: height ?? before.height,
+});
