@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
@@ -79,6 +79,21 @@ test('a killed browser leaves no partial download, and a closed one finishes its
   expect(body).toMatch(/^film.bin: .*\nendless.bin: stopped/);
   await until(() => !app.running, 'the end of the browser', 60_000);
   expect(readdirSync(app.downloads)).toEqual(['film.bin']);
+});
+
+test('a download continues by itself once its lost connection is back', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Own'] });
+  const frame = await app.window();
+  const says = (words: string) =>
+    frame.until(`document.querySelector('[data-id=toast-downloads]')?.innerText.includes('${words}')`);
+  await get(await app.tab('Own'), 'name=film.bin&size=4000000&ms=2000&cut');
+  await says('Downloading 1 file');
+  app.sites.away = true;
+  await says('Waiting for the connection');
+  app.sites.away = false;
+  await says('Download complete');
+  expect(readFileSync(join(app.downloads, 'film.bin'))).toEqual(Buffer.alloc(4_000_000, 'quib'));
+  expect(unfinished(app)).toEqual([]);
 });
 
 test('the keyboard can cancel, open, and clear downloads in the list', async () => {

@@ -220,11 +220,20 @@ export const pages: Record<string, Page> = {
   },
   '/download': {
     about:
-      'A file: ?name= (also one that can harm), ?begins= with it, ?size= in bytes, ?ms= it takes, ?broken after half of it, ?unmeasured without telling its size',
-    respond: async ({ url, response }) => {
+      'A file: ?name= (also one that can harm), ?begins= with it, ?size= in bytes, ?ms= it takes, ?broken after half of it, ?cut the same, but the rest can be had, ?unmeasured without telling its size',
+    respond: async ({ url, request, response }) => {
       const name = url.searchParams.get('name') ?? 'notes.txt';
       const size = number(url, 'size', 1000);
+      const isCut = url.searchParams.has('cut');
+      const from = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1]);
+      if (isCut && from) {
+        const range = `bytes ${from}-${size - 1}/${size}`;
+        return void response
+          .writeHead(206, { 'content-range': range, 'content-length': size - from, etag: '"one"' })
+          .end(Buffer.alloc(size, 'quib').subarray(from));
+      }
       response.writeHead(200, {
+        ...(isCut && { etag: '"one"', 'accept-ranges': 'bytes' }),
         'content-type': 'application/octet-stream',
         ...(!url.searchParams.has('unmeasured') && { 'content-length': size }),
         'content-disposition': `attachment; filename="${encodeURIComponent(name)}"`,
@@ -235,7 +244,7 @@ export const pages: Record<string, Page> = {
         if (part === 0) bytes.write(begins);
         response.write(bytes);
         await wait(number(url, 'ms', 0) / 10);
-        if (part === 5 && url.searchParams.has('broken')) response.destroy();
+        if (part === 5 && (isCut || url.searchParams.has('broken'))) response.destroy();
       }
       response.end();
     },

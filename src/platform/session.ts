@@ -118,7 +118,7 @@ export type DownloadItem = Source<{
   /** Names that are reserved although no such file exists yet. */
   isTaken?: ((path: string) => boolean) | undefined;
   readonly cancelled: boolean;
-  /** Why the download was interrupted; known once it is done. */
+  /** Why the download was interrupted: for good if it is done, otherwise until it can continue. */
   readonly problem: DownloadProblem | null;
   /** If called in a "begins" listener, nothing is ever written to the save path. */
   cancel(): void;

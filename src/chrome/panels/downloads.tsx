@@ -71,9 +71,12 @@ function Row({ download: { id, name, state, received, total, reason } }: { downl
         </span>
         {state === 'progressing' && pct !== null ? <progress value={pct} max={100} aria-label={name} /> : null}
         <small>
-          {state === 'progressing'
-            ? `${pct === null ? '' : `${pct}% · `}${fileSize(received)}`
-            : (reason ?? (state === 'completed' ? fileSize(total || received) : state))}
+          {reason ??
+            (state === 'progressing'
+              ? `${pct === null ? '' : `${pct}% · `}${fileSize(received)}`
+              : state === 'completed'
+                ? fileSize(total || received)
+                : state)}
         </small>
       </div>
       {state === 'progressing' ? (

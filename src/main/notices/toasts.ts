@@ -81,7 +81,13 @@ export function rowOf({ id, name, received, total, state, reason }: ToastedDownl
   }
   if (state === 'failed') return { ...row, pct: 0, meta: reason ?? 'Failed', state, actions: [] };
   const meta = total > 0 ? `${megabytes(received)} / ${megabytes(total)} MB` : fileSize(received);
-  return { ...row, pct: total > 0 ? Math.round((received / total) * 100) : 0, meta, state: 'progressing', actions: [] };
+  return {
+    ...row,
+    pct: total > 0 ? Math.round((received / total) * 100) : 0,
+    meta: reason ?? meta,
+    state: 'progressing',
+    actions: [],
+  };
 }
 
 /** One toast for an identity's latest downloads. It stays while one is running, and long enough afterwards to press "Open". */

@@ -16,6 +16,7 @@ function setUp(source: DownloadSource | null | Promise<DownloadSource | null>, s
     folder: join(folder, 'unfinished'),
     desk: join(folder, 'finished'),
     send: async (method) => ({ sent: sent.push(method) }),
+    openList: async () => ({ look: async () => null, goOn: async () => {}, close() {} }),
     source: () => source,
   });
   downloads.start();

@@ -17,6 +17,7 @@ import { componentsOf } from './components.ts';
 import { copyImage } from './copy-image.ts';
 import { CookieMirror, type StoredFile } from './cookie-mirror.ts';
 import type { Fields, Send } from './connection.ts';
+import { openDownloadList } from './download-list.ts';
 import { Downloads } from './downloads.ts';
 import { rememberTheme } from './engine-command.ts';
 import { EngineHost } from './engine-host.ts';
@@ -169,6 +170,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     folder: join(profile, 'vantle-downloads'),
     desk: join(profile, 'vantle-downloaded'),
     send,
+    openList: () => openDownloadList(host),
     source(frameId) {
       const of = (contents: Page | null) => {
         const session = contents?.session ?? pages.onlySession();
