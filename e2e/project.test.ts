@@ -64,6 +64,7 @@ test.skipIf(noKeyring)(
     await using cleanup = new AsyncDisposableStack();
     const app = await startWithKeyring(cleanup, project);
     const first = await client(app, 1);
+    expect(await app.windows()).toHaveLength(1); // the next one is the second
     expect(await first.run('electronAPI.getPlatform()')).toBe(process.platform);
     await first.run("electronAPI.openProjectInNewWindow('/my project')");
     const second = await client(app, 2);
@@ -76,8 +77,15 @@ test.skipIf(noKeyring)(
     const before = await pid(first);
     expect(await pid(second)).toBe(before);
 
-    process.kill(Number(before), 'SIGKILL');
+    await second.click('#field');
+    await second.hasKeyboard();
+    await second.type('draft');
     const port = await second.run('location.port');
+    process.kill(Number(before), 'SIGKILL');
+    const frame = await app.window(1);
+    await frame.until("document.body.innerText.includes('The sidecar has restarted. Copy')");
+    expect(await second.run('field.value')).toBe('draft');
+    await frame.click('text=Reload');
     for (const page of [first, second]) await page.until(`location.port !== '${port}' && electronAPI && field`);
     expect(await pid(second)).not.toBe(before);
     expect(await second.run('new URLSearchParams(location.search).get("openProject")')).toBe('/my project');

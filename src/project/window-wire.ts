@@ -19,6 +19,8 @@ export type WindowState = {
   message: string;
   problem: string;
   canTryAgain: boolean;
+  /** Why the client can't save anything anymore. It stays until the user has copied what would be lost. */
+  notice: string;
   /** The client's address; "" until the sidecar serves it. */
   url: string;
   /** The client has painted and replaces the message. */

@@ -2,6 +2,7 @@
 import { basename, join } from 'node:path';
 import { LogFile } from '../../main/base/log-file.ts';
 import { log } from '../../main/base/ulog.ts';
+import { holdsWork } from '../../main/windows/leaving.ts';
 import type { Contents, Platform, RequestInfo, Window } from '../../platform/index.ts';
 import { isServiceOrigin, type Settings } from '../../shared/settings.ts';
 import { STATE_CHANNEL, type WindowState, type WindowWish } from '../window-wire.ts';
@@ -123,6 +124,7 @@ export class ProjectWindows {
         message: 'Starting…',
         problem: '',
         canTryAgain: true,
+        notice: '',
         url: '',
         painted: false,
       },
@@ -155,7 +157,7 @@ export class ProjectWindows {
 
   /** Loads the client in the window, or shows why it is unavailable. */
   async #connect(one: ProjectWindow): Promise<void> {
-    this.#show(one, { problem: '', message: one.state.message || 'Starting…' });
+    this.#show(one, { problem: '', notice: '', message: one.state.message || 'Starting…' });
     try {
       const [port] = await Promise.all([this.#parts.sidecar(), this.#forgetSignIn()]);
       if (one.window.destroyed) return;
@@ -193,9 +195,24 @@ export class ProjectWindows {
       const url = URL.parse(one.page?.url || one.state.url);
       if (!url) continue;
       url.port = String(port);
-      if (one.page) void one.page.load(url.href).catch(() => {}); // the page has just closed
-      this.#show(one, { url: url.href, problem: '' });
+      void this.#replace(one, 'The sidecar has restarted.', () => {
+        if (one.page) void one.page.load(url.href).catch(() => {}); // the page has just closed
+        this.#show(one, { url: url.href, problem: '', notice: '' });
+      });
     }
+  }
+
+  /** The sidecar has ended and does not come back by itself. */
+  lostSidecar(problem: string): void {
+    for (const one of this.all()) void this.#replace(one, problem, () => this.failed(one, problem));
+  }
+
+  /** Keeps a client with unsaved text in view: without its sidecar it can't save that, but the user can still copy it. */
+  async #replace(one: ProjectWindow, notice: string, replace: () => void): Promise<void> {
+    const isMissed = one.page?.touched && (await holdsWork(one.page));
+    if (one.window.destroyed) return;
+    if (isMissed) this.#show(one, { notice });
+    else replace();
   }
 
   wished(one: ProjectWindow, wish: WindowWish): void {

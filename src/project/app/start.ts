@@ -170,9 +170,7 @@ async function run(): Promise<void> {
           trust(next);
           windows.moveTo(next);
         },
-        gaveUp(problem) {
-          for (const one of windows.all()) windows.failed(one, problem);
-        },
+        gaveUp: (problem) => windows.lostSidecar(problem),
         signedIn: () => windows.front()?.window.show(),
       }),
     }));

@@ -12,6 +12,7 @@ import { STATE_CHANNEL, WISH_CHANNEL, type WindowState, type WindowWish } from '
 const wish = (what: WindowWish) => document.dispatchEvent(new CustomEvent(WISH_CHANNEL, { detail: what }));
 const element = (id: string) => document.getElementById(id)!;
 for (const id of ['minimize', 'maximize', 'again'] as const) element(id).addEventListener('click', () => wish(id));
+element('reload').addEventListener('click', () => wish('again'));
 element('close').addEventListener('click', () => void leave());
 
 let client: GuestView | null = null;
@@ -33,7 +34,7 @@ addEventListener('beforeunload', (event) => {
 });
 
 document.addEventListener(STATE_CHANNEL, (event) => {
-  const { palette, dark, message, problem, canTryAgain, url, painted } = JSON.parse(
+  const { palette, dark, message, problem, canTryAgain, notice, url, painted } = JSON.parse(
     (event as CustomEvent<string>).detail,
   ) as WindowState;
   const root = document.documentElement;
@@ -49,6 +50,9 @@ document.addEventListener(STATE_CHANNEL, (event) => {
     orange: palette.accent,
   };
   for (const [name, colour] of Object.entries(colours)) root.style.setProperty(`--${name}`, colour);
+
+  element('notice').textContent = notice && `${notice} Copy what you have not saved, then reload.`;
+  element('reload').style.display = notice ? '' : 'none';
 
   const note = document.querySelector('section')!;
   note.hidden = painted && !problem;
