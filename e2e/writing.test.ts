@@ -1,7 +1,9 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { App } from './harness/app.ts';
 import { noKeyring, startWithKeyring } from './harness/keyring.ts';
-import type { Page } from './harness/page.ts';
+import { type Page, until } from './harness/page.ts';
 import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
@@ -241,6 +243,17 @@ test.skipIf(noKeyring)(
     await app.start();
     const isBack = () =>
       expect.poll(async () => (await app.tab('/letter')).run(read), { timeout: 60_000 }).toEqual(WRITTEN);
+    await isBack();
+    // The engine loses recent cookies when it is killed. The page is loaded again once they are back, and still has its text.
+    const page = await app.tab('/letter');
+    await page.run("document.cookie = 'session=1; Max-Age=86400'");
+    await page.press('Shift');
+    const cookies = join(app.userData, 'cookie-sync');
+    await until(() => existsSync(cookies) && readdirSync(cookies, { recursive: true }).length > 1, 'stored cookies');
+    app.killAll();
+    await app.kill();
+    await app.start();
+    await expect.poll(() => app.sites.visitsOf('/letter').at(-1)?.cookie, { timeout: 60_000 }).toBe('session=1');
     await isBack();
     const closing = await app.window();
     await closing.press('Control+w');

@@ -136,7 +136,7 @@ export type ContentsEvents = {
   unresponsive: [];
   /** A page that seemed hung has responded after all. */
   responsive: [];
-  /** The page's script was terminated because it hung, and the page is reloading. */
+  /** The browser is reloading the page on its own, for example because it hung. */
   interrupted: [];
   gone: [{ reason: 'crashed' | 'killed' | 'clean-exit' }];
   destroyed: [];
@@ -147,6 +147,8 @@ export interface Contents extends Source<ContentsEvents> {
   readonly id: number;
   /** The user has clicked or typed in the current document, which may have something to lose. Guests only. */
   readonly touched: boolean;
+  /** The same, except that text restored by the browser does not count. */
+  readonly pressed: boolean;
   readonly kind: ContentsKind;
   readonly session: Session;
   /** The window that shows this page; for a guest or popup, the shell window that contains it. */
@@ -186,7 +188,8 @@ export interface Contents extends Source<ContentsEvents> {
   /** The main frame's address as reported by the page itself, for checks before and after a wait. */
   currentUrl(): Promise<string>;
   load(url: string): Promise<void>;
-  reload(options?: { ignoreCache?: boolean }): void;
+  /** `isOwn`: the browser does it on its own, so what was typed in the page comes back. */
+  reload(options?: { ignoreCache?: boolean; isOwn?: boolean }): void;
   /** Terminates the script that blocks the page, and reloads it. */
   interrupt(): void;
   /** Terminates the script that blocks the page or that the developer tools have paused. */

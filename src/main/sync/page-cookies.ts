@@ -135,11 +135,11 @@ function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Fol
   /** Reloads the page if it was loaded without cookies that would be sent now. */
   const loadAgain = async (mine: number, url: string) => {
     await arrived.promise;
-    if (mine !== visit || page.destroyed || page.touched || Date.now() - lastAgain < AGAIN_MS) return;
+    if (mine !== visit || page.destroyed || page.pressed || Date.now() - lastAgain < AGAIN_MS) return;
     const wanted = servesOnce(url) ? page.url : url;
     if (servesOnce(wanted)) return;
     lastAgain = Date.now();
-    if (page.url === wanted) page.reload();
+    if (page.url === wanted) page.reload({ isOwn: true });
     else page.undo(wanted); // the page had been redirected to a sign-in page, which nobody wants to go back to
   };
   const go = async ({ url, sendsForm }: EarlyVisit) => {

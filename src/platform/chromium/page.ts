@@ -84,6 +84,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   #saysItFills = false;
   destroyed = false;
   touched = false;
+  pressed = false;
   written = false;
   /** Someone followed a link into a new tab or window whose page the engine has yet to show. */
   wantsWindow = false;
@@ -438,11 +439,13 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (name === 'title') this.title = details[0] as string;
     if (name === 'audible') this.audible = details[0] as boolean;
     if (name === 'written') this.written = true; // also if the browser has restored text written earlier
+    if (name === 'input') this.pressed = true;
     if (name === 'written' || name === 'input') this.#touch();
     this.inTurn(() => this.emit(name, ...details));
   }
 
   noteWork(): void {
+    this.pressed = true;
     this.told('written');
   }
 
@@ -558,7 +561,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (!top) return this.#loads.frameMoved();
     this.#leaveDocument();
     this.#hasDocument = true;
-    this.#crashed = this.#reloads = this.#setsOut = this.touched = this.written = false;
+    this.#crashed = this.#reloads = this.#setsOut = false;
+    this.touched = this.pressed = this.written = false;
     for (const frameId of this.#focusedFrames) if (frameId !== frame.id) this.#focusedFrames.delete(frameId);
     this.#address = fromEngineAddress(frame.url);
     this.#holder.#processes.forget(frame.id);
@@ -584,7 +588,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     await this.#asked.ask(() => this.#link.send('Page.navigate', { url: toEngineAddress(url) }));
   }
 
-  reload({ ignoreCache = false } = {}): void {
+  reload({ ignoreCache = false, isOwn = false } = {}): void {
+    if (isOwn) this.emit('interrupted');
     this.#loads.reloads();
     this.#reloads = true;
     // For an embedded page, the engine would reload the page that contains it (seen in 156).

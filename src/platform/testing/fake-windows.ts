@@ -24,6 +24,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   wanted: string;
   title = '';
   touched = false;
+  pressed = false;
   loading = false;
   audible = false;
   focused = false;
