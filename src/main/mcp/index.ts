@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import { APP_CALLS } from '../../shared/calls/apps/index.ts';
 import { reaper } from '../base/reaper.ts';
 import type { Caller } from '../calls/index.ts';
-import { confineAt, requestRights } from '../daemon/index.ts';
+import { confineAt, expandTilde, requestRights } from '../daemon/index.ts';
 import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { type AppCalls, type Capability, perShell, type Shell, tell } from '../shell/index.ts';
 import { binariesRoot, bundledEnv, resolveBundledBinary, whenToolReady } from '../tools/index.ts';
@@ -14,10 +14,11 @@ const managers = perShell(
   (shell) =>
     new McpManager({
       openExternal: (url) => void shell.platform.system.openExternal(url).catch(() => {}), // the result contains the address
-      async prepareSpawn(name, args, { name: server, cwd = process.cwd(), env }) {
+      async prepareSpawn(name, given, { name: server, cwd = process.cwd(), env }) {
         const failure = await whenToolReady(binariesRoot(), name);
         if (failure) throw new Error(failure);
-        const command = resolveBundledBinary(name);
+        // People copy commands from instructions for a shell: "node ~/calendar/server.js".
+        const [command = '', ...args] = [resolveBundledBinary(name), ...given].map((word) => expandTilde(word));
         const own = bundledEnv(binariesRoot(), process.env.PATH);
         const starter = { origin: `tool server "${server}"` }; // the server is shared by all apps
         const confined = await confineAt(shell, starter, resolve(cwd), [command, ...args], { ...own, ...env });
