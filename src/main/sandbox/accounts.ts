@@ -137,7 +137,7 @@ export class ProjectAccounts {
       this.#records.change(id, { tools }); // before granting anything, so that every grant can be revoked later
       await this.#backend.grantExecAccess(this.#known(id), tools);
       await this.#tryOut(this.#known(id));
-      this.#records.change(id, { ready: true });
+      this.#records.change(id, { ready: true, mark: markOf(folder) });
     });
   }
 
