@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { openTab } from './harness/page.ts';
+import { fillAddress, noted, openTab } from './harness/page.ts';
 import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
@@ -205,6 +205,22 @@ test('find in page scrolls to text in fields, and leaves the text, the selection
   const now = '[fields[1].selectionStart, fields[2].selectionStart, fields[1].value, fields[2].value].join()';
   expect(await page.run(`${now} === before`)).toBe(true);
   await frame.press('Escape');
+});
+
+test('a page is still scrolled after another site was opened by its address, and the user goes back', async () => {
+  const app = await sharedApp('https://alpha.test/long');
+  const frame = await app.window();
+  const page = await app.tab('/long');
+  await page.until("document.readyState === 'complete'");
+  await page.run('scrollTo(0, 700)');
+  await noted(frame, page);
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await fillAddress(frame, 'beta.test/page?title=Away');
+  await frame.press('Enter');
+  await app.tab('title=Away');
+  await frame.click('[aria-label=Back]:not(:disabled)');
+  await (await app.tab('/long')).until('scrollY === 700');
 });
 
 test('a PDF shows its file name, keeps browser shortcuts working, and says that it cannot be searched', async () => {

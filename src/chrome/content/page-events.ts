@@ -56,6 +56,10 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     history.recordTabNavigation(tabId, pastOf(url, view.stacks));
     if (inPage) watch.moved();
     if (remembered && !inPage) page.pendingRestore = history.tabPlace(tabId, url);
+    else if (!inPage && page.pendingRestore?.url !== url) {
+      const scroll = history.tabPlace(tabId, url)?.scroll;
+      page.pendingRestore = scroll ? { url, scroll, isEngines: true } : null;
+    }
     const isNew = !inPage && url !== here?.url; // a new page has yet to report its title
     history.recordNavigation({ url, title: isNew ? undefined : here?.title });
     // `cachedUrl` and `goingTo` are no longer needed. If kept, they would return the tab to an old page when it wakes up.

@@ -15,15 +15,23 @@ import { type End, mayEnd, mayObject, minds } from './page-work.ts';
 import { threatTo } from './page-trouble.ts';
 import { PageWay } from './page-way.ts';
 import { popupsIn } from './popup-frame.ts';
-import { scrollScript } from './watch-page.ts';
+import { HAS_LOST_PLACE, scrollScript } from './watch-page.ts';
 
 /** How long a hung page may take to report what it would lose. It must not hold up a user who wants to get rid of it. */
 const HANGING_OBJECTION_MS = 1000;
 /** A page that doesn't respond to a direct check for this long is hung. */
 const SILENCE_MS = 2000;
 
-/** Scroll position and form values to restore once the page at `url` has loaded. */
-export type PendingRestore = { url: string; scroll?: ClosedTabScroll | null; form?: ClosedFormState };
+/**
+ * Scroll position and form values to restore once the page at `url` has loaded. `isEngines`: the engine has probably done so, if this was
+ * a step in its history.
+ */
+export type PendingRestore = {
+  url: string;
+  scroll?: ClosedTabScroll | null;
+  form?: ClosedFormState;
+  isEngines?: boolean;
+};
 
 type Options = {
   tabId: string;
@@ -267,12 +275,12 @@ export class TabPage {
   }
 
   /** Restores form values and scroll position. The form comes first, since filling it may scroll the page. */
-  async restore({ url, scroll, form }: PendingRestore): Promise<void> {
+  async restore({ url, scroll, form, isEngines }: PendingRestore): Promise<void> {
     // By the time the script runs, the tab may show another page.
     const run = (script: string) =>
       this.view.run(`location.href === ${JSON.stringify(url)} && ${script}`).catch(() => {});
     if (form) await run(buildClosedFormRestoreScript(form));
-    if (scroll) await run(scrollScript(scroll));
+    if (scroll) await run(`${isEngines ? `${HAS_LOST_PLACE} && ` : ''}${scrollScript(scroll)}`);
   }
 
   /**

@@ -48,6 +48,13 @@ export const scrollScript = ({ x, y }: { x: number; y: number }): string =>
   `window.scrollTo(${Number(x)}, ${Number(y)})`;
 
 /**
+ * Whether the engine should have scrolled this page after a history step, and has not. It forgets how far a page was scrolled when the
+ * user left it for another site by entering an address (seen in 156).
+ */
+export const HAS_LOST_PLACE = `performance.getEntriesByType('navigation')[0]?.type === 'back_forward' &&
+  history.scrollRestoration === 'auto' && window.scrollX === 0 && window.scrollY === 0`;
+
+/**
  * The script that samples the page. `whenDifferent` runs in the page as text, and gets what to look at, the last sample, and how long to
  * wait.
  */
