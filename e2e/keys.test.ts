@@ -23,7 +23,9 @@ test('no keys are lost during navigation, a dialog opened from a menu has focus,
   await frame.click('.tab [aria-label^="First"]', { button: 'right' });
   await frame.click('[data-id=context-menu] [data-id="group:new"]');
   await frame.until("document.activeElement.matches('[data-id=group-dialog] input')");
-  await frame.type('Trip\n');
+  await frame.type('Trip');
+  await frame.click('[data-id=group-dialog] .swatch[aria-pressed=false]');
+  await frame.press('Enter');
   await frame.until("document.querySelector('.tab-list').innerText.includes('Trip')");
 
   await last.click('h1');
@@ -103,6 +105,24 @@ test('text typed right after clicking the other split pane goes there, even if t
   await pressed;
   await expect.poll(() => noteIn(two)).toBe('Oslo');
   expect(await noteIn(one)).toBe('Dear Ada ');
+});
+
+test('a page that cannot be opened takes the keyboard from nobody, and a new tab still takes an address', async () => {
+  const app = await sharedApp('https://alpha.test/note?title=One');
+  const [frame, one, two] = await twoNotes(app);
+  await one.hasKeyboard();
+  await two.run("location.href = 'https://closed.test/'; 0");
+  await frame.until("document.querySelector('.trouble.failed')");
+  expect(await frame.run('document.activeElement.tagName')).toBe('CONTROLLEDFRAME');
+
+  app.service.behave('/home', { fault: 'reset' });
+  await frame.press('Control+t');
+  await frame.until(
+    "[...document.querySelectorAll('.trouble.failed')].some((card) => card.innerText.includes('/home'))",
+  );
+  await frame.type('alpha.test/page?title=Typed\n');
+  app.service.behave('/home');
+  await app.tab('title=Typed');
 });
 
 test('dragging text to the other split pane moves focus there and leaves the original text in place', async () => {

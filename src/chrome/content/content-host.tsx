@@ -87,5 +87,5 @@ function TroubleLayer({ tabId }: { tabId: string }) {
   const threat = useSyncExternalStore(subscribeTrouble, () => threatTo(tabId));
   const place = useStore((state) => paneFrameCss(paneRect(state, tabId), state.split !== null));
   if (threat) return <ThreatCard key={threat.url} tabId={tabId} threat={threat} style={place} />;
-  return trouble && <TroubleCard key={trouble.kind} trouble={trouble} style={place} />;
+  return trouble && <TroubleCard key={trouble.kind} tabId={tabId} trouble={trouble} style={place} />;
 }

@@ -1,4 +1,5 @@
 import { type CSSProperties, useEffect, useRef } from 'react';
+import { navRef } from '../state/refs.ts';
 import { openedByKeyboard } from '../ui/overlay/focus.ts';
 import { focusPage } from '../ui/focus-page.ts';
 import { SiteAddress } from '../ui/site-address.tsx';
@@ -32,15 +33,18 @@ const REASONS: Record<number, string> = {
   [-400]: 'It is the result of a form that you sent. Reloading sends the form again.',
 };
 
-export function TroubleCard({ trouble, style }: { trouble: Trouble & { recover(): void }; style: CSSProperties }) {
+type Props = { tabId: string; trouble: Trouble & { recover(): void }; style: CSSProperties };
+
+export function TroubleCard({ tabId, trouble, style }: Props) {
   const [title, detail] = words(trouble);
   const reload = useRef<HTMLButtonElement>(null);
   const { kind } = trouble;
   // Focuses the button, since the page that had focus is gone. It shows no focus ring if the user came by mouse.
   useEffect(() => {
-    if (kind !== 'unresponsive') reload.current?.focus({ focusVisible: openedByKeyboard() });
+    if (kind !== 'unresponsive' && navRef.current?.givesKeyboard(tabId))
+      reload.current?.focus({ focusVisible: openedByKeyboard() });
     return focusPage;
-  }, [kind]);
+  }, [kind, tabId]);
   return (
     <section className={`trouble ${trouble.kind}`} style={style} role="alert">
       <div className="trouble-text">

@@ -58,6 +58,12 @@ function GroupForm({ group, filed }: { group?: TabGroup; filed: Filed | null }) 
           event.preventDefault();
           save();
         }}
+        onKeyDown={(event) => {
+          // Someone who has just picked a color with the mouse means the whole form.
+          if (event.key !== 'Enter' || !(event.target as Element).matches('[aria-pressed=true]')) return;
+          event.preventDefault();
+          event.currentTarget.requestSubmit();
+        }}
       >
         <input
           data-first

@@ -10,6 +10,8 @@ export type ContentNav = {
    * frame was done with them.
    */
   takeKeyboard(since: number): void;
+  /** Whether a card in place of the tab's page may take the keyboard: the tab is active, and nobody is typing elsewhere. */
+  givesKeyboard(tabId: string): boolean;
   /** What the user typed after `since` is meant for another part of the frame, wherever it is received. */
   sendKeys(since: number): void;
   /** Whether an element belongs to a page that must not get the keys: another tab's page, or one under its article in the reader. */
