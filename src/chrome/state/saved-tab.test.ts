@@ -107,4 +107,10 @@ test('keyboard shortcuts go through tabs in sidebar order, open tabs before fold
   const groups = [...dock.groups, { id: 'g-work', title: 'Work', order: 9 }];
   const order = tabsInOrder({ ...dock, groups, tabs: [...dock.tabs, grouped] });
   expect(order.map((tab) => tab.id)).toEqual([grouped.id, open.id, id]);
+
+  // A page saved among open tabs, or a tab opened in a folder, moves neither group.
+  const starred = { ...mkTab('https://work.test/plan', null, 'g-work'), savedUrl: 'https://work.test/plan' };
+  const added = mkTab('https://food.test/new', null, dock.tabs.find((tab) => tab.id === id)!.group);
+  const mixed = tabsInOrder({ ...dock, groups, tabs: [...dock.tabs, grouped, starred, added] });
+  expect(mixed.map((tab) => tab.id)).toEqual([grouped.id, starred.id, open.id, id, added.id]);
 });

@@ -3,15 +3,18 @@ import type { ChromeTab, TabGroup } from '../../shared/records.ts';
 import { isFavorites, isPutAway } from './saved-tab.ts';
 import type { ChromeState } from './types.ts';
 
-/** The sections in sidebar order. Null stands for the tabs without a group. */
+/**
+ * The sections in sidebar order. Null stands for the tabs without a group. A group's first tab decides what it is: a page saved among open
+ * tabs doesn't move them all, nor does a tab opened in a folder.
+ */
 export function sectionsInOrder(
   groups: TabGroup[],
   tabs: Iterable<Pick<ChromeTab, 'group' | 'savedUrl'>>,
 ): (TabGroup | null)[] {
-  const saving = new Set<string | null>();
-  for (const { group, savedUrl } of tabs) if (savedUrl) saving.add(group);
+  const saves = new Map<string | null, boolean>();
+  for (const { group, savedUrl } of tabs) if (!saves.has(group)) saves.set(group, Boolean(savedUrl));
   const sorted = groups.toSorted((a, b) => a.order - b.order);
-  const holdsSaved = (group: TabGroup) => saving.has(group.id) || isFavorites(group);
+  const holdsSaved = (group: TabGroup) => saves.get(group.id) === true || isFavorites(group);
   return [...sorted.filter((group) => !holdsSaved(group)), null, ...sorted.filter(holdsSaved)];
 }
 
