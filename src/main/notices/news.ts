@@ -143,7 +143,10 @@ export function showSite(shell: Shell, identity: Identity, origin: string, addre
   return page;
 }
 
-/** Opens the page that a notification links to, in its existing tab or a new one. Only web addresses are opened. */
+/**
+ * Opens a page for an account, as from a notification: in its existing tab or a new one, and never in another account's window. Only web
+ * addresses are opened.
+ */
 export function openPage(shell: Shell, identity: Identity, address: string): void {
   const url = URL.parse(address);
   if (!url || !/^https?:$/.test(url.protocol)) return;
@@ -154,7 +157,7 @@ export function openPage(shell: Shell, identity: Identity, address: string): voi
   }
   const windows = shell.windows.ofIdentity(identity.id);
   const window = windows.find((one) => one === shell.windows.active()) ?? windows[0];
-  if (!window) return void shell.openUnifiedShell({ externalUrl: url.href });
+  if (!window) return void shell.openUnifiedShell({ forceNew: true, externalUrl: url.href, ...identity.mark });
   shell.contextOf(window)?.send('vantle:new-tab', { url: url.href, background: false });
   bringToFront(window, shell.env);
 }

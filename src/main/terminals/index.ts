@@ -10,6 +10,7 @@ import { homePath } from '../base/paths.ts';
 import type { Caller } from '../calls/index.ts';
 import { confineAt, endWithoutRight, expandTilde, gateOf, ownerOf } from '../daemon/index.ts';
 import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
+import { openPage } from '../notices/index.ts';
 import { type Capability, perShell, type Shell } from '../shell/index.ts';
 import { binariesRoot, bundledEnv, resolveBundledBinary, whenToolReady } from '../tools/index.ts';
 import { isMissing, type Missing, type Program, startProgram } from './program.ts';
@@ -112,9 +113,7 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
   window.on('input', (text) => session.program?.write(text));
   window.on('bytes', (text) => session.program?.write(Buffer.from(text, 'latin1')));
   window.on('shown', (characters) => session.program?.shown(characters));
-  window.on('open', (url) => {
-    if (/^https?:$/.test(URL.parse(url)?.protocol ?? '')) shell.platform.system.openHere?.(url);
-  });
+  window.on('open', (url) => openPage(shell, caller.identity, url));
 
   // The program starts once the window has been drawn, so that it knows the terminal's size.
   await ready.promise;
