@@ -203,9 +203,9 @@ const CALL = `(async () => {
   return new Promise((resolve) => { here.onconnectionstatechange = () => here.connectionState === 'connected' && resolve(true); });
 })()`;
 
-test('tabs with unsaved text, a beat made without a field, or an active call are never hibernated', async () => {
+test('tabs with unsaved text, a beat made without a field, a game, or an active call are never hibernated', async () => {
   await using app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '2' } });
-  const titles = ['Letter', 'Call', 'Beat', 'Three', 'Four', 'Five'];
+  const titles = ['Letter', 'Call', 'Beat', 'Game', 'Three', 'Four', 'Five'];
   const frame = await startWith(
     app,
     titles.map((title) => ({ url: `https://alpha.test/page?title=${title}`, title })),
@@ -224,16 +224,22 @@ test('tabs with unsaved text, a beat made without a field, or an active call are
   await beat.run(`document.body.innerHTML = '<button onclick="this.disabled = true">Step</button>'.repeat(8); 0`);
   for (let step = 1; step <= 4; step++) await beat.click(`button:nth-child(${step})`);
   await beat.press('k');
+  await frame.click('text=Game');
+  const game = await app.tab('title=Game');
+  await game.run('window.presses = 0; onkeydown = (event) => (event.preventDefault(), presses++); 0');
+  await game.click('h1'); // which gives it the keyboard
+  for (const way of ['Left', 'Up', 'Left', 'Up', 'Left']) await game.press(`Arrow${way}`);
+  await game.until('presses === 5');
   const awake = (tabs: string[]) =>
     frame.until(
       `[...document.querySelectorAll('.tab:not(.asleep-tab) .row-title')].map((row) => row.innerText).join() === '${tabs}'`,
     );
 
-  for (const title of titles.slice(3)) {
+  for (const title of titles.slice(4)) {
     await frame.click(`text=${title}`);
     await app.tab(`title=${title}`);
   }
-  await awake(['Letter', 'Call', 'Beat', 'Five']);
+  await awake(['Letter', 'Call', 'Beat', 'Game', 'Five']);
   await frame.press('Control+Shift+H');
   await frame.click('text=Ungrouped', { button: 'right' });
   await frame.click('text=Hibernate all tabs');
@@ -244,7 +250,7 @@ test('tabs with unsaved text, a beat made without a field, or an active call are
   await frame.click('text=Hibernate tab');
   await asksToLeave(frame);
   await frame.press('Enter');
-  await awake(['Letter', 'Call', 'Beat']);
+  await awake(['Letter', 'Call', 'Beat', 'Game']);
   expect(await letter.run("document.querySelector('p').innerText")).toContain('Ada');
   expect(await call.run('window.mark')).toBe(1);
 });

@@ -1,12 +1,15 @@
 import { expect, test } from 'vitest';
 import type { ChromeTab } from '../../shared/records.ts';
 import { maxLiveTabs, tabsToEvict } from './live-tabs.ts';
+import type { ChromeState } from './types.ts';
 
 const tabs = ['a', 'b', 'c', 'd', 'asleep'].map(
   (id) => ({ id, hibernated: id === 'asleep', crashed: false }) as ChromeTab,
 );
 
-test.each([
+type Case = { max: number; mru: string[]; split: ChromeState['split']; inUse?: string[] };
+
+test.each<[string, Case, string[]]>([
   ['a tab that was never used is evicted first', { max: 3, mru: ['a', 'b', 'd'], split: null }, ['c']],
   ['then the least recently used', { max: 2, mru: ['a', 'b', 'c', 'd'], split: null }, ['d', 'c']],
   [
@@ -14,9 +17,14 @@ test.each([
     { max: 1, mru: [], split: { left: 'a', right: 'b', ratio: 0.5 } },
     ['c', 'd'],
   ],
+  [
+    'the tab left last stays, even if all others are in use',
+    { max: 3, mru: ['a', 'closed', 'b'], split: null, inUse: ['c', 'd'] },
+    [],
+  ],
   ['no limit', { max: Number.POSITIVE_INFINITY, mru: [], split: null }, []],
-])('%s', (_, { max, mru, split }, evicted) => {
-  expect(tabsToEvict({ tabs, activeTabId: 'a', split }, mru, max)).toEqual(evicted);
+])('%s', (_, { max, mru, split, inUse }, evicted) => {
+  expect(tabsToEvict({ tabs, activeTabId: 'a', split }, mru, max, inUse)).toEqual(evicted);
 });
 
 test.each([

@@ -20,7 +20,10 @@ export const touchMru = (mru: string[], id: string): string[] =>
 
 type Shown = Pick<ChromeState, 'tabs' | 'activeTabId' | 'split'>;
 
-/** Which tabs go to sleep, least recently used first. Visible tabs and those in use always stay awake, even over the cap. */
+/**
+ * Which tabs go to sleep, least recently used first. Visible tabs and those in use always stay awake, even over the cap. So do those used
+ * last: with many tabs in use, a game would otherwise be lost as soon as its player looks at another tab.
+ */
 export function tabsToEvict(
   { tabs, activeTabId, split }: Shown,
   mru: string[],
@@ -28,9 +31,11 @@ export function tabsToEvict(
   inUse: string[] = [],
 ): string[] {
   const live = liveTabs(tabs).map(({ id }) => id);
-  const surplus = live.length - Math.max(1, Math.trunc(max));
+  const cap = Math.max(1, Math.trunc(max));
+  const surplus = live.length - cap;
   if (surplus <= 0) return [];
-  const pinned = [activeTabId, split?.left, split?.right, ...inUse];
+  const usedLast = mru.filter((id) => live.includes(id)).slice(0, Math.ceil(cap / 2));
+  const pinned = [activeTabId, split?.left, split?.right, ...inUse, ...usedLast];
   const age = (id: string) => mru.indexOf(id) + 1 || Number.POSITIVE_INFINITY;
   return live
     .filter((id) => !pinned.includes(id))

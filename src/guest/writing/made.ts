@@ -2,6 +2,7 @@ import { report } from '../report.ts';
 
 /** Reading a page takes fewer presses: on its notices, its menu, and "Show more". */
 const PLACES = 5;
+const SCROLLS = /^(Arrow\w+| )$/;
 const DRAWN = 'canvas, svg, svg *';
 
 /**
@@ -24,8 +25,12 @@ export function tellMade(): void {
     if (!event.isTrusted || event.button !== 0 || !(target instanceof Element) || target.closest('a[href]')) return;
     add(target.matches(DRAWN) ? `${event.pageX} ${event.pageY}` : target);
   };
-  const hearKey = ({ isTrusted, key, code, ctrlKey, metaKey }: KeyboardEvent) => {
-    if (isTrusted && /^\S$/.test(key) && !ctrlKey && !metaKey) add(code); // not the keys that scroll
+  const hearKey = (event: KeyboardEvent) => {
+    const { isTrusted, key, code, ctrlKey, metaKey, repeat, timeStamp } = event;
+    if (!isTrusted || ctrlKey || metaKey) return;
+    if (/^\S$/.test(key)) add(code);
+    // Keys that scroll count when the page takes them for itself, as games do. They have few of them, so each press counts.
+    else if (SCROLLS.test(key) && !repeat) setTimeout(() => event.defaultPrevented && add(timeStamp));
   };
   const options = { capture: true, passive: true, signal: ended.signal };
   addEventListener('pointerdown', hear, options);
