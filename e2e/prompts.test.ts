@@ -82,8 +82,19 @@ test("pointer lock can be allowed with the keyboard, and blocked again in the si
   await page.until('moved === 7');
   await page.run('document.exitPointerLock()');
   await page.until('document.pointerLockElement === null');
+
+  await openTab(frame, 'beta.test/leave');
+  const letter = await app.tab('/leave');
+  await letter.click('input');
+  await letter.type('work');
+  await letter.press('Control+r');
+  await frame.until("document.querySelector('.page-dialog')?.checkVisibility()");
+  await frame.click('text=Game');
   await page.click('#play');
-  await page.until('document.pointerLockElement === play && document.fullscreenElement'); // without a question
+  const plays = 'document.pointerLockElement === play && document.fullscreenElement !== null';
+  await page.until(plays); // without a question
+  await frame.run('new Promise((resolve) => setTimeout(resolve, 700))');
+  expect(await page.run(plays)).toBe(true); // the question in the other tab doesn't end the game
   await frame.press('Control+x');
   await page.until("keys.join().includes('keydowntruex,keyuptruex')");
   await frame.press('Control+l');

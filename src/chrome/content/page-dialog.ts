@@ -109,7 +109,6 @@ export function askOverPage(
   const returnsTo = isAlone && document.activeElement instanceof HTMLElement ? document.activeElement : guest;
   const noteEnd = box.matches(LEAVING) ? noteQuestion(box) : null;
   const typed = (press || noteEnd) && !field ? keepText(box) : []; // users type a prompt's answer right away
-  const stopKeeping = keepOutOfFullScreen();
   const end = (answer: string | null) => {
     stopKeeping();
     for (const name of GONE) guest.removeEventListener(name, gone);
@@ -145,8 +144,9 @@ export function askOverPage(
     event.stopPropagation();
   });
   guest.after(box); // in the page's frame, so that it moves with the page
-  document.exitPointerLock();
   box.show();
+  const stopKeeping = keepOutOfFullScreen(() => box.checkVisibility());
+  if (box.checkVisibility()) document.exitPointerLock();
   takeFocus();
   setTimeout(() => {
     const { activeElement } = document;
