@@ -93,6 +93,9 @@ test('identities have separate cookies, storage, and tabs, and a private one lea
 
   await expect.poll(() => filesWith(app.home, 'zebra-own').length, SOON).toBeGreaterThan(0);
   expect(filesWith(app.home, 'zebra-secret')).toEqual([]);
+  await secret.press('Control+=');
+  await go(secret, 'https://zebra-secret.alpha.test/storage');
+  await (await app.tab('zebra-secret.alpha.test')).until('devicePixelRatio > 1');
   await closeWindow(app, secret);
   await app.stop();
   expect(filesWith(app.home, 'zebra-secret')).toEqual([]);

@@ -73,9 +73,11 @@ export const pages: Capability = {
 };
 
 function keepZoom(shell: Shell, page: Contents): void {
-  page.on('finished-load', () => {
+  const apply = () => {
     if (pageZoom(shell) !== 1) page.setZoom(pageZoom(shell));
-  });
+  };
+  page.on('committed', ({ mainFrame, sameDocument }) => mainFrame && !sameDocument && apply()); // before it is drawn
+  page.on('finished-load', apply);
 }
 
 async function readMetrics({ shell: { platform }, ownedGuest }: ShellWindowContext, views: unknown): Promise<Metrics> {

@@ -57,6 +57,7 @@ function preferences(profile: string): (() => void)[] {
     // Engines on some systems refuse cookies to frames of other sites, and embedded pages can't request them, so signing in through such a
     // frame would fail silently.
     profile: { ...(known.profile as object), cookie_controls_mode: 0 },
+    ...withoutZoomedSites(known.partition as Known),
   };
   if (isDeepStrictEqual(wanted, known)) return []; // so starting on a full disk needs no space for it
   return [
@@ -70,6 +71,17 @@ function preferences(profile: string): (() => void)[] {
 
 type Known = Record<string, unknown> | undefined;
 const inside = (known: unknown, wanted: object) => ({ ...(known as object), ...wanted });
+
+/** Earlier versions let the engine remember every site that was opened while pages were zoomed, even in private windows. */
+function withoutZoomedSites(partition: Known): object {
+  const zoomed = Object.entries(partition?.per_host_zoom_levels ?? {});
+  const own = zoomed.filter(([name]) => name === OWN_PARTITION);
+  return own.length === zoomed.length
+    ? {}
+    : { partition: inside(partition, { per_host_zoom_levels: Object.fromEntries(own) }) };
+}
+/** Where the engine keeps the data of our own pages. */
+const OWN_PARTITION = 'x';
 
 /**
  * The engine's profile stores the icons of visited pages and all downloads with their addresses, even from private windows. We have our own
