@@ -36,9 +36,9 @@ const answers: Record<string, Answer> = {
   userUpdate: ({ store }, { searchEngine, name }, account) => {
     if (!account) return undefined;
     if (typeof searchEngine === 'string') account.searchEngineId = searchEngine;
-    if (typeof name === 'string' && name.trim()) account.name = name.trim().slice(0, 80);
     store.save();
-    return { ok: true };
+    const newName = typeof name === 'string' ? name.trim().slice(0, 80) : '';
+    return { ok: !newName || store.rename(account, newName) };
   },
   // The code of an app's "Get the browser" link, which contains the app's name.
   consumeInstallIntent: ({ name }, { code }) => {

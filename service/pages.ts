@@ -118,14 +118,11 @@ async function settings(call: Call): Promise<boolean> {
   const person = account(call);
   if (!person) return redirect(call, '/oauth');
   const name = new URLSearchParams(call.body).get('name')?.trim().slice(0, 80);
-  if (call.request.method === 'POST' && name) {
-    person.name = name;
-    call.store.save();
-  }
+  const isTaken = call.request.method === 'POST' && !!name && !call.store.rename(person, name);
   return html(call, 'Settings', 'settings', {
     name: person.name,
     userId: person.userId,
-    saved: call.request.method === 'POST' ? 'Saved.' : '',
+    saved: isTaken ? 'Somebody else has this name.' : call.request.method === 'POST' ? 'Saved.' : '',
     mail: mail(call, person),
   });
 }

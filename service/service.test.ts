@@ -79,6 +79,17 @@ test('a name is enough to sign in, and the session survives a restart but not si
   expect(await menu(token)).toBe(401);
 });
 
+test('nobody can take the name of another account', async () => {
+  service = await startService();
+  const [ada, bob] = [service.signIn('Ada'), service.signIn('Bob')];
+  const rename = (name: string) => ask('/settings', { body: `name=${name}`, headers: { cookie: `auth_token=${bob}` } });
+  expect((await rename('ada')).text).toContain('Somebody else has this name.');
+  expect(await menu(bob)).toMatchObject({ name: 'Bob' });
+  expect((await rename('bob')).text).toContain('Saved.');
+  expect(await menu(bob)).toMatchObject({ name: 'bob' });
+  expect(await menu(ada)).toMatchObject({ name: 'Ada' });
+});
+
 test('requests from other sites are refused and leave no trace', async () => {
   service = await startService();
   const token = service.signIn('Ada');

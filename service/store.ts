@@ -73,15 +73,25 @@ export class Store {
 
   /** The same name is always the same account, wherever the user signs in. */
   signIn(name: string): string {
-    const known = Object.values(this.#data.accounts).find(
-      (account) => account.name.toLowerCase() === name.toLowerCase(),
-    );
+    const known = this.#named(name);
     const account = known ?? { userId: randomUUID(), name, creditsUsd: 12.4, subscribed: false };
     const token = randomBytes(24).toString('base64url');
     this.#data.accounts[account.userId] = account;
     this.#data.tokens[token] = account.userId;
     this.save();
     return token;
+  }
+
+  /** Returns false if somebody else has the name: one of the two could never sign in again. */
+  rename(account: Account, name: string): boolean {
+    if ((this.#named(name) ?? account) !== account) return false;
+    account.name = name;
+    this.save();
+    return true;
+  }
+
+  #named(name: string): Account | undefined {
+    return Object.values(this.#data.accounts).find((account) => account.name.toLowerCase() === name.toLowerCase());
   }
 
   signOut(token: string): void {
