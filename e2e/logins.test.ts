@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { addAccount } from './harness/accounts.ts';
 import { type App, startApp } from './harness/app.ts';
 import { until } from './harness/page.ts';
 
@@ -87,4 +88,17 @@ test('HTTP authentication works in iframes, and a 401 without a challenge causes
   await answer(app, 'Ada', 'lace');
   await tab.until("frames.secret.document.title === 'Secret'");
   expect([await app.questions(), app.sites.visitsOf('/status').length]).toEqual([0, 1]);
+});
+
+test('a sign-in prompt waits until its account is in front', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const tab = await app.tab('/page');
+  await addAccount(app, 'Bob');
+  await tab.run("location.href = '/secret'; 0");
+  await until(() => app.sites.visitsOf('/secret').length > 0, 'the request');
+  await new Promise((resolve) => setTimeout(resolve, 1000)); // the prompt would have opened by now
+  expect(await app.questions()).toBe(0);
+  await (await app.window()).press('Shift');
+  expect(await answer(app, 'Ada', 'lace')).toContain('alpha.test');
+  await tab.until("document.title === 'Secret'");
 });

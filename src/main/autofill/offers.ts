@@ -159,6 +159,10 @@ export class Offers {
     watched.defer(() => this.#asked.delete(mark));
     const replaced = id ? [] : [last.signal]; // a changed password must not be missed
     const limit = AbortSignal.any([gone.signal, AbortSignal.timeout(WAIT_MS), ...replaced]);
+    const { shell, win } = access.context;
+    const inFront = shell.windows.untilInFront(win, limit);
+    if (inFront) await inFront;
+    if (limit.aborted) return;
     const refused = await askUser(
       access,
       {

@@ -182,7 +182,7 @@ class Prompts {
     session.onPermissionCheck((permission, origin) => this.#stateIn(session, permission, origin));
     session.onDisplayMedia((request) => this.#shareScreen(session, request));
     session.onCertificateError((problem) => this.#certificateFailed(session, problem));
-    session.onServerLogin((request) => askForServerLogin(this.#shell.platform.dialogs, request));
+    session.onServerLogin((request) => askForServerLogin(this.#shell, request));
   }
 
   release(identity: Identity): void {

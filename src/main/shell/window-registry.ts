@@ -8,15 +8,17 @@ export class WindowRegistry {
   /** In the order of opening, which determines an identity's primary window. */
   readonly #entries = new Set<Entry>();
   #active: Entry | null = null;
+  /** Called when another window becomes the active one. */
+  readonly #waiting = new Set<() => void>();
 
   /** Makes the window the active one. Call the result when it has closed. */
   register(win: Window, identity: Identity): () => void {
     const entry = { win, identity };
     this.#entries.add(entry);
-    this.#active = entry;
+    this.#activate(entry);
     return () => {
       this.#entries.delete(entry);
-      if (this.#active === entry) this.#active = this.#live().at(-1) ?? null;
+      if (this.#active === entry) this.#activate(this.#live().at(-1) ?? null);
     };
   }
 
@@ -61,7 +63,35 @@ export class WindowRegistry {
 
   setActive(win: Window): void {
     const entry = this.#live().find((other) => other.win === win);
-    if (entry) this.#active = entry;
+    if (entry) this.#activate(entry);
+  }
+
+  /**
+   * Call this before a page's question opens: if somebody else's window is in front, they would take the question for one of their own, and
+   * answer with their own password. Null if not, otherwise resolves when the user of this window is back.
+   */
+  untilInFront(win: Window, signal: AbortSignal): Promise<void> | null {
+    const isBehind = () => {
+      const front = this.active();
+      return front?.focused === true && this.identityOf(front) !== this.identityOf(win);
+    };
+    const wait = async () => {
+      using ends = new DisposableStack();
+      ends.defer(win.contents.on('input', () => this.setActive(win))); // the engine may not report that a window came to the front
+      while (isBehind() && !win.destroyed && !signal.aborted) {
+        const { promise, resolve } = Promise.withResolvers<void>();
+        this.#waiting.add(resolve);
+        signal.addEventListener('abort', () => resolve(), { once: true });
+        await promise;
+        this.#waiting.delete(resolve);
+      }
+    };
+    return isBehind() ? wait() : null;
+  }
+
+  #activate(entry: Entry | null): void {
+    this.#active = entry;
+    for (const look of [...this.#waiting]) look();
   }
 
   /** The window that receives addresses from outside: the one in front, or else the oldest. Never a private one. */
