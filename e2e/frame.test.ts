@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { App } from './harness/app.ts';
-import { type Page, pickInPalette, type Point, until } from './harness/page.ts';
+import { openTab, type Page, pickInPalette, type Point, until } from './harness/page.ts';
 import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
@@ -147,6 +147,29 @@ test('a double-click does what a click does: it opens a menu or turns something 
   const before = await blocksAds();
   await frame.click('[data-id=adblock]', { count: 2 });
   await expect.poll(blocksAds).not.toBe(before);
+});
+
+test('a double-click on the button that closes a tab spares the next tab, which slides under the mouse', async () => {
+  const app = await sharedApp('https://alpha.test/page?title=One');
+  const frame = await app.window();
+  for (const title of ['Two', 'Three']) await openTab(frame, `alpha.test/page?title=${title}`);
+  await frame.hover('text=One');
+  const place = await frame.find('.tab [aria-label="Close tab"]');
+  const start = Date.now() / 1000;
+  const press = async (clickCount: number) => {
+    const click = { ...place, button: 'left', clickCount, timestamp: start + clickCount / 5 }; // however long this test takes
+    for (const type of ['mousePressed', 'mouseReleased'])
+      await frame.send('Input.dispatchMouseEvent', { type, ...click });
+  };
+  const tabs = () =>
+    frame.run<string>("[...document.querySelectorAll('.tab .row-title')].map((row) => row.innerText).join()");
+  await press(1);
+  await expect.poll(tabs).toBe('Two,Three');
+  await frame.hover(place);
+  await frame.find('.tab [aria-label="Close tab"]');
+  await press(2);
+  await press(3); // this one is meant
+  await expect.poll(tabs).toBe('Three');
 });
 
 test('a quick click on a menu that is not drawn yet picks its row, and the page below hears nothing', async () => {

@@ -14,6 +14,7 @@ import { isTouchPointer } from '../ui/drag.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { type Load, loadText } from '../ui/metrics.ts';
 import { prettyUrl } from '../ui/omni.ts';
+import { isSecondPress } from '../ui/overlay/focus.ts';
 import { StatusPips } from '../ui/status-pips.tsx';
 import { TileIcon } from '../ui/tile-icon.tsx';
 import { useBusy } from '../ui/use-busy.ts';
@@ -82,7 +83,7 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
         actions.menu(tabId, event.clientX, event.clientY);
       }}
       onAuxClick={(event) => {
-        if (event.button === 1) change((dock) => closeTab(dock, tabId));
+        if (event.button === 1 && !isSecondPress()) change((dock) => closeTab(dock, tabId));
       }}
     >
       <button
@@ -143,7 +144,7 @@ function TabActions({ tab }: { tab: ChromeTab }) {
   const close = (event: MouseEvent) => {
     event.stopPropagation();
     event.preventDefault();
-    change((dock) => closeTab(dock, tab.id));
+    if (!isSecondPress()) change((dock) => closeTab(dock, tab.id)); // the next tab has slid under the mouse
   };
   return (
     <span className="row-acts tab-acts" data-no-drag="">

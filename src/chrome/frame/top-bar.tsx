@@ -11,6 +11,7 @@ import { GroupIcon } from '../ui/group-icon.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { withKeys } from '../ui/keys.ts';
 import { prettyUrl } from '../ui/omni.ts';
+import { isSecondPress } from '../ui/overlay/focus.ts';
 import { Menu, type MenuItem, type MenuRow } from '../ui/overlay/index.ts';
 import { isNewlyActive, useScrollPlace } from '../state/scroll-place.ts';
 import { useAppIcon } from '../ui/tile-icon.tsx';
@@ -137,7 +138,7 @@ const StripTab = memo(function StripTab({ tab: given }: { tab: ChromeTab }) {
           tabIndex={-1}
           onPointerDown={(event) => {
             event.preventDefault();
-            change((dock) => closeTab(dock, tab.id));
+            if (!isSecondPress()) change((dock) => closeTab(dock, tab.id)); // the next tab has slid under the mouse
           }}
         >
           <X />
