@@ -4,13 +4,14 @@ import type { WorkerNote } from '../shared/site-worker.ts';
 type Options = NotificationOptions & { actions?: { action: string; title: string }[] };
 
 export function noteFrom(title: unknown, options?: Options): WorkerNote {
-  const { body = '', tag = '', silent = false, actions = [], data = null } = options ?? {};
+  const { body = '', tag = '', silent = false, requireInteraction = false, actions = [], data = null } = options ?? {};
   return {
     id: crypto.randomUUID(),
     title: String(title),
     body: String(body),
     tag: String(tag),
     silent: silent === true,
+    requireInteraction: requireInteraction === true,
     actions: [...actions].map((one) => ({ action: String(one.action), title: String(one.title) })),
     data,
   };

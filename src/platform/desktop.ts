@@ -77,6 +77,8 @@ export type NoteOptions = {
   title: string;
   body: string;
   silent?: boolean;
+  /** Stays until the user clicks or closes it. By default, the desktop removes it after a while. */
+  stays?: boolean;
   actions?: { id: string; label: string }[];
   /** Replaces this older notification without alerting the user again. */
   replaces?: Note;

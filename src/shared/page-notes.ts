@@ -3,7 +3,7 @@ import type { SitePermState } from './records.ts';
 /** Notifications that a visited page sends to the desktop: its requests, and in return what happens to each. */
 export const NOTES = 'quib:notes';
 
-export type PageNote = { title: string; body: string; silent: boolean; tag: string };
+export type PageNote = { title: string; body: string; silent: boolean; requireInteraction: boolean; tag: string };
 export type NoteWish = { ask: true } | { id: string; note: PageNote } | { id: string; close: true };
 export type NotePermission = 'default' | 'granted' | 'denied';
 /** Available before the page's first script if the user has decided something. */

@@ -7,6 +7,7 @@ export type WorkerNote = {
   body: string;
   tag: string;
   silent: boolean;
+  requireInteraction: boolean;
   actions: { action: string; title: string }[];
   data: unknown;
 };

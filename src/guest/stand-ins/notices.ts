@@ -41,8 +41,8 @@ export function offerNotices(host: PageHost): void {
     const id = crypto.randomUUID();
     ids.set(note, id);
     shown.set(id, note);
-    const { title, body, tag, silent } = note;
-    void ask({ id, note: { title, body, tag, silent: silent === true } });
+    const { title, body, tag, silent, requireInteraction } = note;
+    void ask({ id, note: { title, body, tag, silent: silent === true, requireInteraction } });
   });
 
   host.on(SITE_DECISIONS, (decisions) => {

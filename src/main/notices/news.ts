@@ -11,6 +11,8 @@ export type News = {
   title: string;
   body: string;
   silent?: boolean;
+  /** Stays until the user answers or closes it. */
+  stays?: boolean;
   /** Replaces the last notification of the same group. */
   group?: string;
   /** For news that must not be missed: always a desktop notification, or a card that stays if the desktop shows none. */
@@ -73,7 +75,7 @@ async function show(shell: Shell, identity: Identity, news: News, before?: Shown
   const inFront = windows.find(({ focused }) => focused);
   if ((inFront && !news.isUrgent) || !notifications.supported) {
     const window = inFront ?? windows[0];
-    const stays = !inFront || news.isUrgent === true;
+    const stays = !inFront || news.isUrgent === true || news.stays === true;
     before?.close();
     return { close: window ? showCard(shell, window, { ...news, title, body, buttons }, press, stays) : () => {} };
   }
@@ -82,6 +84,7 @@ async function show(shell: Shell, identity: Identity, news: News, before?: Shown
     title,
     body: [[sender, accountOf(shell, identity)].filter(Boolean).join(' · '), text].filter(Boolean).join('\n'),
     silent: news.silent,
+    stays: news.stays,
     actions: buttons,
     replaces: before?.note,
   });

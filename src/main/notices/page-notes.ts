@@ -26,7 +26,7 @@ function notesOf(shell: Shell) {
     page: Contents,
     url: URL,
     id: string,
-    { title, body, silent, tag }: PageNote,
+    { title, body, silent, requireInteraction, tag }: PageNote,
   ) => {
     const place = `${page.id} ${id}`;
     let clicks = Promise.resolve();
@@ -36,6 +36,7 @@ function notesOf(shell: Shell) {
       title,
       body,
       silent,
+      stays: requireInteraction,
       group: tag && `${url.origin} ${tag}`,
       isUrgent: notifications.supported, // the page is usually in front, but should still get a desktop notification
       clicked() {

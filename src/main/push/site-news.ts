@@ -117,6 +117,7 @@ export class SiteNews {
       title: note.title,
       body: note.body,
       silent: note.silent,
+      stays: note.requireInteraction,
       group: note.tag && `${site.scope} ${note.tag}`,
       buttons: note.actions.map(({ action, title }) => ({ id: action, label: title })),
       clicked: (button) => click(button ?? ''),
@@ -143,7 +144,7 @@ export class SiteNews {
 }
 
 function readNote(given: unknown): WorkerNote {
-  const { id, title, body, tag, silent, actions, data } = fields(given);
+  const { id, title, body, tag, silent, requireInteraction, actions, data } = fields(given);
   const text = (value: unknown) => (typeof value === 'string' ? value : '');
   return {
     id: text(id),
@@ -151,6 +152,7 @@ function readNote(given: unknown): WorkerNote {
     body: text(body),
     tag: text(tag),
     silent: silent === true,
+    requireInteraction: requireInteraction === true,
     actions: (Array.isArray(actions) ? actions : []).map((one) => ({
       action: text(one?.action),
       title: text(one?.title),

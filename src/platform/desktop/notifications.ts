@@ -34,7 +34,7 @@ export async function createNotifications(
 
   return {
     supported: true,
-    async show({ title, body, silent = false, actions = [], replaces }: NoteOptions) {
+    async show({ title, body, silent = false, stays = false, actions = [], replaces }: NoteOptions) {
       markup ??= bus.call({ ...SERVICE, member: 'GetCapabilities' }).then(
         ([list]) => (list as string[]).includes('body-markup'),
         () => false,
@@ -48,7 +48,7 @@ export async function createNotifications(
         ...SERVICE,
         member: 'Notify',
         signature: 'susssasa{sv}i',
-        args: [name, before, icon, title, text, buttons, hints, -1],
+        args: [name, before, icon, title, text, buttons, hints, stays ? 0 : -1],
       })) as [number];
       const note: Shown = new Emitter();
       shown.set(id, note);

@@ -64,7 +64,7 @@ describe.skipIf(!there)(`services of the desktop${there ? '' : ' (skipped: dbus-
       body: '<b>5 > 3</b>',
       actions: [{ id: 'answer', label: 'Answer' }],
     });
-    const other = await notifications.show({ title: 'Other', body: '' });
+    const other = await notifications.show({ title: 'Other', body: '', stays: true });
     expect(asked[0]).toMatchObject([
       'Test',
       0,
@@ -75,6 +75,7 @@ describe.skipIf(!there)(`services of the desktop${there ? '' : ' (skipped: dbus-
       {},
       -1,
     ]);
+    expect(asked[1]?.at(-1)).toBe(0); // never expires
 
     const heard: string[] = [];
     for (const [label, source] of [
