@@ -199,7 +199,8 @@ test.skipIf(!hasBus)(
   `an allowed site can show notifications, and clicking one opens its page${hasBus ? '' : ' (skipped: dbus-daemon not installed)'}`,
   async () => {
     using desktop = await startDesktop();
-    await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Notes'], env: desktop.env });
+    await using app = await startApp({ start: false, env: desktop.env });
+    await app.start(['--url=https://alpha.test/page?title=Notes']);
     const frame = await app.window();
     const page = await app.tab('Notes');
     const permission =
@@ -239,6 +240,14 @@ test.skipIf(!hasBus)(
     );
     await page.until('put >= 200');
     expect(desktop.notes.length).toBeLessThanOrEqual(103);
+
+    // It can only send more while it is open, so it does not sleep after a restart.
+    await openTab(frame, 'beta.test/page?title=Front');
+    await app.tab('Front');
+    await app.stop();
+    await app.start();
+    await app.tab('Front');
+    expect(await (await app.tab('Notes')).run('document.visibilityState')).toBe('hidden');
   },
 );
 

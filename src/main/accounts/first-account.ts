@@ -23,6 +23,7 @@ const ITS_OWN = [
   'github-token.bin',
   'history',
   'letters.json',
+  'notifying-pages.json',
   'own-sign-in.json',
   'passkey-sync.json',
   'password-generation-policy.json',

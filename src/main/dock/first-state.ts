@@ -2,6 +2,8 @@
 import type { ToldState } from '../../shared/bridge/shell.ts';
 import type { ChromeTab, FirstPage, SplitView } from '../../shared/records.ts';
 import { reconcileSplit } from '../../shared/split.ts';
+import { notifiers } from '../notices/index.ts';
+import { permissionState } from '../permissions/index.ts';
 import { perShell, resolveWindowViewState, type ShellWindowContext, siteLife } from '../shell/index.ts';
 import { dockRecoveryMessage } from './dock-snapshot.ts';
 import { dockScopeFor, hibernateRestoredTabs, withOpenedTab } from './docks.ts';
@@ -32,7 +34,13 @@ export function dockState(context: ShellWindowContext): ToldState {
     ...recoveryNotice(context),
     apps: apps.map((app) => (active && app.id === active.app ? { ...app, selectedTabId: active.id } : app)),
     activeAppId: active?.app ?? null,
-    tabs: hibernateRestoredTabs(tabs, [activeTabId, split?.left, split?.right, ...tabsAtWork(context, tabs)]),
+    tabs: hibernateRestoredTabs(tabs, [
+      activeTabId,
+      split?.left,
+      split?.right,
+      ...tabsAtWork(context, tabs),
+      ...notifyingTabs(context, tabs),
+    ]),
     groups,
     activeTabId,
     split,
@@ -63,6 +71,15 @@ const tabsAtWork = ({ shell, identity }: ShellWindowContext, tabs: ChromeTab[]) 
     .of(shell)
     .lostPages(identity)
     .map((address) => tabs.findLast(({ url }) => url === address)?.id); // dock apps come first in the list and are usually asleep
+
+/** An alarm whose page is asleep would be missed. One window is enough. */
+function notifyingTabs(context: ShellWindowContext, tabs: ChromeTab[]): string[] {
+  const { shell, identity, win } = context;
+  if (shell.windows.primary(identity.id) !== win) return [];
+  const urls = notifiers.of(shell, identity).among(tabs.map(({ url }) => url));
+  const isAllowed = (url: string) => permissionState(context, 'notifications', url) === 'allow';
+  return tabs.filter(({ url }) => urls.includes(url) && isAllowed(url)).map(({ id }) => id);
+}
 
 /** Shown once, in the default identity's first window. */
 function recoveryNotice(context: ShellWindowContext): Pick<ToldState, 'toasts'> {

@@ -5,6 +5,7 @@ import { followDisk, showDiskNotice } from './disk-notice.ts';
 import { pageNotes } from './page-notes.ts';
 
 export { comeToFront, type News, openPage, showNews, showSite } from './news.ts';
+export { notifiers } from './notifiers.ts';
 export { downloadsToast, parseRowAction, toastClicks } from './toasts.ts';
 
 export const notices: Capability = {

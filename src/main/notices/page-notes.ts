@@ -5,6 +5,7 @@ import { isSecure } from '../../shared/settings.ts';
 import { shortSiteName } from '../../shared/site-name.ts';
 import { askPermission, permissionState } from '../permissions/index.ts';
 import { showNews } from './news.ts';
+import { notifiers } from './notifiers.ts';
 import { bringToFront, perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
 
 export const pageNotes = perShell(notesOf);
@@ -52,6 +53,7 @@ function notesOf(shell: Shell) {
       },
     });
     shown.set(place, close);
+    notifiers.of(shell, owner.identity).add(page.url);
     tell(page, id, 'show');
   };
 
