@@ -60,6 +60,28 @@ test('an app can move, delete, and trash its own files, but no others', async ()
   expect(readFileSync(others, 'utf8')).toBe('mine');
 });
 
+test("an app's request waits until no other account's window is in front", async () => {
+  const { accounts } = main.shell;
+  const { windows } = main.platform;
+  accounts.bind('ann', 'Ann', true);
+  const anns = await main.open();
+  const bobs = await main.open({ profileId: accounts.bind('bob', 'Bob').localId });
+  const opened = vi.fn().mockResolvedValue({ on: () => {}, answer: Promise.resolve(true) });
+  Object.assign(main.platform, { openWindow: opened });
+  const front = (window: typeof anns) => {
+    for (const one of [anns, bobs]) one.focused = one === window;
+    windows.emit('focus-changed', window);
+  };
+  front(bobs);
+  const { daemon } = rights.of(main.shell);
+  const asking = daemon.requestPermissions('https://notes.quibnet.test', { secrets: true });
+  await new Promise(setImmediate);
+  expect(opened).not.toHaveBeenCalled();
+  front(anns);
+  await asking;
+  expect(daemon.store.query('https://notes.quibnet.test').secrets).toBe(true);
+});
+
 test('a file that is saved again before the last save is done ends up with the last text', async () => {
   const notes = 'https://notes.quibnet.test';
   grant(notes, { fs: 'scoped' });

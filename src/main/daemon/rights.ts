@@ -9,7 +9,7 @@ import { homePath, quibDir } from '../base/paths.ts';
 import { reaper } from '../base/reaper.ts';
 import { codeHostAccount } from '../code-host/index.ts';
 import { ProjectAccounts, toolPlaces } from '../sandbox/index.ts';
-import { perShell } from '../shell/index.ts';
+import { perShell, type Shell } from '../shell/index.ts';
 import { binariesRoot, bundledEnv, fetchTools } from '../tools/index.ts';
 import { AppSecrets } from './app-secrets.ts';
 import { createAuditFile } from './audit.ts';
@@ -39,7 +39,10 @@ export const rights = perShell((shell) => {
     baseDir,
     bundledBinaries: HOST_GRANTABLE_BINARIES,
     trustedOrigins: settings.fullGrantOrigins,
-    prompt: (request) => askForGrant(platform.openWindow, request, platform.windows.focused()),
+    async prompt(request) {
+      await untilOwnWindow(shell, request.gone);
+      return askForGrant(platform.openWindow, request, platform.windows.focused());
+    },
     ensureBinary: (_origin, names) => void fetchTools(shell, names),
     ensureGithubAuth: async () => (await codeHostAccount.of(shell).ensureToken()) !== null,
     audit: audit.log,
@@ -62,6 +65,17 @@ export const rights = perShell((shell) => {
   for (const origin of settings.fullGrantOrigins) daemon.store.grant(origin, EVERYTHING, { forThisRun: true });
   return { baseDir, daemon, projects, audit, auditFile, secrets: new AppSecrets(userData, platform.secrets) };
 });
+
+/** Only the first account's apps ask. While another account's window is in front, someone else may be sitting there. */
+async function untilOwnWindow({ identities, platform, windows }: Shell, gone?: AbortSignal): Promise<void> {
+  const isOthers = () => (windows.identityOf(platform.windows.focused()) ?? identities.default) !== identities.default;
+  if (!isOthers()) return;
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const stop = platform.windows.on('focus-changed', () => isOthers() || resolve());
+  gone?.addEventListener('abort', () => resolve(), { once: true });
+  await promise;
+  stop();
+}
 
 /** Browsers with separate data folders share this file: a right revoked in one ends in the others too. */
 function followFile(file: string, changed: () => void): () => void {
