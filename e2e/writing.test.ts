@@ -221,6 +221,24 @@ test('what was written in one text never takes the place of another that the pag
   await again.until("note.value === 'Bread'");
 });
 
+test('text from a later step of a form is restored in that step, not in the first one', async () => {
+  const app = await sharedApp('https://alpha.test/steps');
+  const page = await app.tab('/steps');
+  await page.click('#next');
+  await page.click('textarea');
+  await page.type('Two strokes');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
+  page.crash();
+  await (await app.window()).click('.trouble.crashed button');
+  const again = await app.tab('/steps');
+  await again.hasKeyboard(); // the button that reloaded it is gone
+  await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
+  expect(await again.run("document.querySelector('textarea').value")).toBe('');
+  await again.click('#next');
+  await again.click('textarea');
+  await again.until("document.querySelector('textarea').value === 'Two strokes'");
+});
+
 test('a note that the page saved itself causes no prompt', async () => {
   const app = await sharedApp(LETTER);
   const page = await app.tab('/letter');

@@ -319,6 +319,12 @@ export const pages: Record<string, Page> = {
     script:
       "note.value = localStorage.first ?? ''; const all = new Set(); for (const name of ['input', 'change']) document.addEventListener(name, ({ target }) => { heard.textContent = [...all.add(target.id)].sort().join(); });",
   },
+  '/steps': {
+    about: 'A form in two steps, whose fields have labels but no names',
+    body: '<div id="step"></div><button id="next">Next</button>',
+    script: `let ids = 0; const show = (label) => { step.innerHTML = '<label for=f' + ++ids + '>' + label + '</label><textarea id=f' + ids + '></textarea>'; };
+      next.onclick = () => show('History'); show('Allergies');`,
+  },
   '/shared-text': {
     about:
       'A text that is saved as one writes, and a title that is drawn: its letters are heard by a field that nobody sees',

@@ -3,8 +3,11 @@
 /** The page reports the contents of its fields whenever they have changed. */
 export const WRITTEN_FIELDS = 'writing:fields';
 
-/** How to find a field again after the page is reloaded: by the page's name for it, and its position among fields with the same name. */
-export type FieldPlace = { called: string; id: string; at: number };
+/**
+ * How to find a field again after the page is reloaded: by the page's name for it and the label that people see, and its position among
+ * fields that have both in common.
+ */
+export type FieldPlace = { called: string; id: string; at: number; label?: string };
 /**
  * The value of a rich text is its markup. `caret`: the keyboard was there, in a plain text at this letter. `before`: stands for the longer text
  * that was there before the user wrote (see `textMark`), and `hint` for one that disappeared once the user went there. `is`: "waiting" for the

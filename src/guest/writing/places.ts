@@ -35,19 +35,34 @@ export function allPlaces(): Place[] {
 }
 
 export function describe(place: Place): FieldPlace {
-  const called = calledOf(place);
-  const at = allPlaces()
-    .filter((one) => calledOf(one) === called)
-    .indexOf(place);
-  return { called, id: place.id, at };
+  const [called, label] = [calledOf(place), labelOf(place)];
+  const alike = allPlaces().filter((one) => calledOf(one) === called && (!label || labelOf(one) === label));
+  return { called, id: place.id, at: alike.indexOf(place), ...(label && { label }) };
 }
 
-/** The id alone is not enough: many are numbers that change on every load. */
-export function find({ called, id, at }: FieldPlace, all: Place[]): Place | null {
-  const alike = all.filter((place) => calledOf(place) === called);
-  const found = (id && alike.find((place) => place.id === id)) || alike[at] || null;
+/**
+ * The id alone is not enough: many are numbers that change on every load. A form with several steps may show another step by now, with
+ * fields of the same kind.
+ */
+export function find({ called, id, at, label }: FieldPlace, all: Place[]): Place | null {
+  const named = all.filter((place) => calledOf(place) === called);
+  const alike = label ? named.filter((place) => labelOf(place) === label) : named;
+  const found = (id && alike.find((place) => place.id === id)) || alike[at] || byName(id, named);
   return found && !isOfLogin(found) ? found : null;
 }
+/** For labels that change, as when they show an error. */
+const byName = (id: string, all: Place[]): Place | null =>
+  (/^\D+$/.test(id) && all.find((place) => place.id === id)) || null;
+
+/** Without numbers, which may count the letters, and without what is in the field. */
+function labelOf(place: Place): string {
+  const root = place.getRootNode() as Document | ShadowRoot;
+  const ids = place.getAttribute('aria-labelledby')?.split(/\s+/) ?? [];
+  const labels = [...((place as HTMLInputElement).labels ?? []), ...ids.map((id) => root.getElementById?.(id))];
+  const text = labels.map((label) => label?.textContent ?? '').join(' ');
+  return (text.replace(place.textContent, '').match(/\p{L}+/gu) ?? []).join(' ').slice(0, LONGEST_LABEL);
+}
+const LONGEST_LABEL = 100;
 
 /** Whether it is the field for the username in a login: nobody misses that, and it must not take the place of what they wrote before. */
 export function isOfLogin(place: Place): boolean {

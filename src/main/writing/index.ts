@@ -175,7 +175,7 @@ async function arrived(context: ShellWindowContext, page: Contents, url: string,
   Object.assign(letter, { page, document, isLeft: isOther || isSent, isSent, isOwed });
   const isWanted = () => kept.get(tabId) === letter && letter.document === document;
   if (isSent) {
-    const places = letter.fields.map(({ called, id, at }) => ({ called, id, at })); // it may be a page of another site
+    const places = letter.fields.map(({ called, id, at, label }) => ({ called, id, at, ...(label && { label }) })); // it may be a page of another site
     const answer = await insist(page, isWanted, () => page.call('form-answer', [places], { world: OWN_WORLD }));
     if (!answer || !isWanted()) return;
     const isTaken = answer === 'taken' && !letter.isRefused;
