@@ -502,6 +502,26 @@ test('text in the cells of a spreadsheet is not lost without a question, unless 
   await page.until("!document.querySelector('p')?.onclick");
 });
 
+test('text in a dialog that the user canceled is not missed, even if the page only hides the dialog', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  const cancel = async () => {
+    await page.run(`document.body.innerHTML = '<ul><li>Milk</ul><dialog open><input><button>Cancel</button></dialog>';
+      document.querySelector('button').onclick = () => document.querySelector('dialog').close(); 0`);
+    await page.click('input');
+    await page.type('Two loaves of bread');
+    await page.click('button');
+  };
+  await cancel();
+  await page.press('F5');
+  await page.until("document.querySelector('#next')");
+  await cancel();
+  await page.run("document.querySelector('li').textContent = 'Two loaves of bread'"); // it was taken over
+  await page.press('F5');
+  await asksToLeave(frame, 'Reload');
+});
+
 test('a beforeunload handler in an iframe works as well', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

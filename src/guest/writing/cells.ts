@@ -5,7 +5,8 @@
 import { isHiddenEar } from './ears.ts';
 import { type Place, placeOf, textOf } from './written.ts';
 
-const letters = new Map<Place, number>();
+/** `text`: what a plain field contained last, since pages empty their dialogs. */
+const letters = new Map<Place, { count: number; text: string }>();
 /** Fields that were in sight during typing. Others always are hidden, as in terminals. */
 const seen = new WeakSet<Place>();
 /** What was in fields that are no longer part of the page. */
@@ -27,7 +28,8 @@ export function noteCells(passes: string): void {
       }
       setTimeout(() => isInSight(place) && seen.add(place)); // not while the key is being handled
     }
-    letters.set(place, (letters.get(place) ?? 0) + 1);
+    const text = 'value' in place ? textOf(place) : '';
+    letters.set(place, { count: (letters.get(place)?.count ?? 0) + 1, text });
   };
   // By the time of the input, the page has something new to save.
   const begin = () => globalThis.quibSavedWriting?.() && forget();
@@ -38,16 +40,28 @@ export function noteCells(passes: string): void {
 export function lettersInCells(): number {
   if (location.pathname !== path) forget();
   const hidden = [...letters].filter(([place]) => seen.has(place) && !isInSight(place));
-  const texts = [...gone, ...hidden.flatMap(([place]) => (place.isConnected ? [] : textOf(place)))];
+  const texts = [...gone];
+  let inCells = 0;
+  for (const [place, { count, text }] of hidden)
+    if (!place.isConnected) texts.push(textOf(place));
+    else if (isInClosedDialog(place)) texts.push(text);
+    else inCells += count;
   const page = texts.length > 0 ? (document.body?.textContent ?? '') : '';
   const taken = texts.filter((text) => page.includes(text)); // the others were in dialogs that the user canceled
-  return taken.join('').length + hidden.reduce((sum, [place, count]) => sum + (place.isConnected ? count : 0), 0);
+  return taken.join('').length + inCells;
 }
 
-const isInSight = (place: Place): boolean =>
-  place.isConnected &&
-  place.checkVisibility({ opacityProperty: true, visibilityProperty: true }) &&
-  !isHiddenEar(place);
+/** Many pages keep their dialogs, and only hide them. */
+function isInClosedDialog(place: Place): boolean {
+  for (let box = place.parentElement; box && !box.checkVisibility(SIGHT); box = box.parentElement)
+    if (box.matches(DIALOG) || (getComputedStyle(box).position === 'fixed' && box.querySelector(BUTTON))) return true;
+  return false;
+}
+const DIALOG = 'dialog, [role=dialog], [role=alertdialog], [aria-modal=true]';
+const BUTTON = 'button, [role=button], [type=button], [type=submit]';
+const SIGHT = { opacityProperty: true, visibilityProperty: true };
+
+const isInSight = (place: Place): boolean => place.isConnected && place.checkVisibility(SIGHT) && !isHiddenEar(place);
 
 function forget(): void {
   letters.clear();
