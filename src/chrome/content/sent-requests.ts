@@ -8,7 +8,12 @@ import { sharedTime } from '../../shared/press-time.ts';
 /** The engine's own access to an element's requests. */
 export type Requests = { createWebRequestInterceptor(options: object): EventTarget };
 type Body = { raw?: { bytes?: ArrayBuffer }[]; formData?: Record<string, unknown[]> };
-type Told = Event & { request: { id: string; method: string; body?: Body }; response?: { statusCode: number } };
+type Told = Event & {
+  request: { id: string; url: string; method: string; body?: Body };
+  response?: { statusCode: number };
+  /** 0 for the page itself, -1 for its workers. */
+  frameId: number;
+};
 
 const ONLY_ASKS = /^(GET|HEAD|OPTIONS)$/;
 /** In bytes. Only texts that users have typed are this long. */
@@ -16,17 +21,20 @@ const LONGEST_TEXT = 100_000;
 /** The engine leaves out the files of a form (seen in 156). */
 const FILE = /^Content-Disposition: form-data;.* filename="/m;
 const UNKNOWN = { text: null, size: null };
+/** Advertisements and others that are embedded in the page save nothing of it. */
+const FOREIGN = { text: '', size: 0 };
 
-/** Returns a function that stops this. */
-export function watchSent(requests: Requests, tell: (sent: Sent) => void): () => void {
+/** `isOwn`: whether an address belongs to the page's site. Returns a function that stops this. */
+export function watchSent(requests: Requests, isOwn: (url: string) => boolean, tell: (sent: Sent) => void): () => void {
   const underway = new Map<string, Omit<Sent, 'isRefused'>>();
   const hear = (event: Event) => {
-    const { type, request, response } = event as Told;
+    const { type, request, response, frameId } = event as Told;
     const sent = underway.get(request.id);
     if (type === 'beforerequest') {
       // A redirect repeats the same request and may turn it into a read-only one.
-      if (!sent && !ONLY_ASKS.test(request.method))
-        underway.set(request.id, { at: sharedTime(), ...contentOf(request.body) });
+      if (sent || ONLY_ASKS.test(request.method)) return;
+      const content = frameId <= 0 ? contentOf(request.body) : isOwn(request.url) ? UNKNOWN : FOREIGN;
+      underway.set(request.id, { at: sharedTime(), ...content });
       return;
     }
     underway.delete(request.id);

@@ -340,10 +340,15 @@ export class Frames {
     return new Promise((settle) => this.#early.push({ message, settle }));
   }
 
-  /** Sends to the documents that exist now, without waiting for new ones. Returns how many there are. */
-  sendNow(channel: string, args: unknown[]): number {
+  /**
+   * Sends to the documents that exist now, without waiting for new ones. Returns how many there are. `forStrangers`: what documents from
+   * other origins than the page's get instead.
+   */
+  sendNow(channel: string, args: unknown[], forStrangers = args): number {
     const worlds = this.#ours();
-    for (const world of worlds) void this.#deliver(world, ['event', channel, args]);
+    const own = worlds.find(({ frame }) => frame.top)?.frame.origin;
+    for (const world of worlds)
+      void this.#deliver(world, ['event', channel, world.frame.origin === own ? args : forStrangers]);
     return worlds.length;
   }
 

@@ -42,6 +42,7 @@ import { prepareFrames } from './printed-frames.ts';
 import { Scripts } from './scripts.ts';
 import type { PartitionSession } from './session.ts';
 import type { Step } from './tab-past.ts';
+import type { Sent } from '../../shared/guest-wire.ts';
 
 export type PageOptions = {
   id: number;
@@ -730,6 +731,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   /** Sends to the documents that can receive messages now, and returns how many there are. */
   sendNow(channel: string, ...args: unknown[]): number {
     return this.#frames?.sendNow(channel, args) ?? 0;
+  }
+
+  /** Reports a request of the page. Embedded documents of others must not see what it contained. */
+  tellSent(sent: Sent): void {
+    this.#frames?.sendNow('quib:sent', [sent], [{ ...sent, text: '', size: 0 }]);
   }
 
   setZoom(factor: number): void {
