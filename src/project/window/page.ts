@@ -73,6 +73,11 @@ function openClient(url: string): void {
   frame.className = 'guest-frame';
   frame.append(view.element);
   document.querySelector('main')!.prepend(frame);
+  // Tells the windows of several projects apart, in the desktop's list of windows too.
+  view.on('title', (title) => {
+    document.title = title || 'Quib Vantle';
+    document.querySelector('header span')!.textContent = document.title;
+  });
   view.on('closed', () => {
     frame.remove();
     if (client === view) client = null;
