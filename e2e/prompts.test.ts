@@ -80,8 +80,12 @@ test("pointer lock can be allowed with the keyboard, and blocked again in the si
   await page.until('document.pointerLockElement === play');
   await frame.run("document.body.dispatchEvent(new MouseEvent('mousemove', { movementX: 7, bubbles: true }))"); // as a real mouse would
   await page.until('moved === 7');
-  await page.run('document.exitPointerLock()');
-  await page.until('document.pointerLockElement === null');
+  await frame.press('Control+n');
+  const other = await app.window(1);
+  await other.press('Shift');
+  await page.until('document.pointerLockElement === null'); // the mouse must not stay behind in the game
+  await other.press('Control+Shift+w');
+  await expect.poll(() => app.windows(), SOON).toHaveLength(1);
 
   await openTab(frame, 'beta.test/leave');
   const letter = await app.tab('/leave');

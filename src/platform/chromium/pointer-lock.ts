@@ -15,8 +15,8 @@ import type { Page } from './page.ts';
 
 /** Pages whose element has a pending pointer lock request, with the function that answers it. */
 const asked = new WeakMap<Page, (isLocked: boolean) => void>();
-/** Sends to the document that has locked the pointer. */
-const holders = new WeakMap<Page, Sender['document']['tell']>();
+/** Pages that have locked the pointer. `tell` sends to the document that asked for it. */
+const holders = new WeakMap<Page, { tell: Sender['document']['tell']; ends: DisposableStack }>();
 
 export function servePointerLocks(channels: PageChannels): void {
   channels.handle(LOCK_POINTER, { pages: 'all' }, async ({ contents, frame: { url }, document }) => {
@@ -40,9 +40,14 @@ export function servePointerLocks(channels: PageChannels): void {
     };
     // A page that also requests full screen uses up the first gesture.
     const isLocked = (await lock()) || (await lock());
-    if (isLocked) holders.set(page, document.tell);
-    if (isLocked) page.onceLeft(() => page.element?.tell('free-pointer'));
-    return isLocked;
+    if (!isLocked) return false;
+    const free = () => page.element?.tell('free-pointer');
+    // The engine frees the pointer when our document loses the keyboard. But the page has it, so another program would get only the keys.
+    const ends = new DisposableStack();
+    ends.defer(page.onceLeft(free));
+    ends.defer(window.on('blur', free));
+    holders.set(page, { tell: document.tell, ends });
+    return true;
   });
   channels.listen(FREE_POINTER, { pages: 'all' }, ({ contents }) => {
     const page = contents as Page;
@@ -57,8 +62,10 @@ export function hearLockedInput(page: Page, input: LockedInput): void {
   if ('state' in input) {
     asked.get(page)?.(input.state === 'locked');
     asked.delete(page);
-    page.keepFocus(input.state === 'locked');
   }
-  holders.get(page)?.(LOCKED_INPUT, input);
-  if ('state' in input && input.state === 'free') holders.delete(page);
+  const holder = holders.get(page);
+  holder?.tell(LOCKED_INPUT, input);
+  if (!('state' in input) || input.state !== 'free') return;
+  holder?.ends.dispose();
+  holders.delete(page);
 }
