@@ -47,7 +47,11 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   const address = os === 'linux' ? sessionAddress(process.env) : null;
   const bus: Bus | null = address ? await connectBus(address).catch(() => null) : null;
   const keyring = openSecrets(
-    systemKeyring(os, async () => bus),
+    systemKeyring(
+      os,
+      async () => bus,
+      async () => (await engine).cookiesReady(),
+    ),
     { report: (problem) => console.warn('[secrets]', problem) },
   );
   secrets = keyring.secrets;
@@ -58,7 +62,7 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
     keyring.ready,
   ]);
   services.catch(() => {});
-  const { runOnOwnPage: run, processes, dispose, ...chromium } = await engine;
+  const { runOnOwnPage: run, processes, cookiesReady: _, dispose, ...chromium } = await engine;
   const ended = new AbortController();
   const displays = rememberedDisplays(join(options.userData, 'displays.json'), run);
   const lookAtDisplays = () =>

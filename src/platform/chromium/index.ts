@@ -77,6 +77,8 @@ export type ChromiumPlatform = {
   readonly runOnOwnPage: RunOnPage;
   /** All processes of the engine, with their CPU time in seconds. */
   processes(): Promise<{ pid: number; type: string; cpuTime: number }[]>;
+  /** Resolves once the engine can read its cookies, for which it may have to open or create a keyring. */
+  cookiesReady(): Promise<void>;
   /** Call this when `theme` returns a new value. */
   themeChanged(): void;
   components(): Promise<unknown>;
@@ -259,6 +261,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       windows.themeChanged(theme());
     },
     processes,
+    cookiesReady: async () => void (await send('Storage.getCookies')),
     components: async () => componentsOf((await processes()).find(({ type }) => type === 'browser')?.pid ?? 0),
     windows,
     contents: pages,

@@ -81,6 +81,28 @@ test('a key that becomes visible only after unlocking the keyring is not replace
   expect(Buffer.from(found!).toString('base64')).toBe(key);
 });
 
+test('the first keyring is left to the engine if that creates one too', async () => {
+  const called: string[] = [];
+  let collection = '/';
+  const answers: Record<string, () => unknown[]> = {
+    OpenSession: () => ['', '/session'],
+    SearchItems: () => [[], []],
+    ReadAlias: () => [collection],
+    Unlock: () => [[collection], '/'],
+    CreateItem: () => ['/item', '/'],
+  };
+  const bus = {
+    has: async () => true,
+    async call({ member }: { member: string }) {
+      called.push(member);
+      return answers[member]!();
+    },
+  } as unknown as Bus;
+  const engineReady = async () => void (collection = '/collection');
+  expect(await systemKeyring('linux', async () => bus, engineReady).fetch()).toHaveLength(32);
+  expect(called.at(-1)).toBe('CreateItem');
+});
+
 test.each([
   ['its owner', true, false, true],
   ['someone who does not know its password', true, true, false],

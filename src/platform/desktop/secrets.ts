@@ -73,11 +73,16 @@ export function openSecrets(
 
 const FORMAT = 1;
 
-export function systemKeyring(platform: NodeJS.Platform, bus: () => Promise<Bus | null>): KeySource {
+/** `othersReady` resolves once the other programs of ours that use the keyring have it open. */
+export function systemKeyring(
+  platform: NodeJS.Platform,
+  bus: () => Promise<Bus | null>,
+  othersReady = async (): Promise<void> => {},
+): KeySource {
   return platform === 'linux'
     ? {
         name: 'secret-service',
-        fetch: async () => fetchFromSecretService(await bus()),
+        fetch: async () => fetchFromSecretService(await bus(), othersReady),
         askOwner: async () => askSecretService(await bus()),
       }
     : { name: platform === 'darwin' ? 'keychain' : 'credential-manager', fetch: fetchFromNativeStore };
@@ -123,7 +128,7 @@ async function askSecretService(bus: Bus | null): Promise<boolean | null> {
 }
 
 /** Uses our own bus connection, so a keyring that hangs or waits for a password blocks nothing. */
-async function fetchFromSecretService(bus: Bus | null): Promise<Uint8Array | null> {
+async function fetchFromSecretService(bus: Bus | null, othersReady: () => Promise<void>): Promise<Uint8Array | null> {
   if (!bus || !(await bus.has(SERVICE))) return null;
   const call = speakTo(bus);
   const [, session] = (await call(ROOT, 'Service', 'OpenSession', 'sv', 'plain', new Variant('s', ''))) as [
@@ -146,7 +151,13 @@ async function fetchFromSecretService(bus: Bus | null): Promise<Uint8Array | nul
   const found = await stored();
   if (found) return found;
 
-  let [collection] = (await call(ROOT, 'Service', 'ReadAlias', 's', 'default')) as [string];
+  const readDefault = async () => ((await call(ROOT, 'Service', 'ReadAlias', 's', 'default')) as [string])[0];
+  let collection = await readDefault();
+  if (collection === '/') {
+    // If two programs create the first keyring at once, some keyrings never answer the second one.
+    await othersReady().catch(() => {});
+    collection = await readDefault();
+  }
   if (collection === '/') {
     const [made, prompt] = (await call(
       ROOT,
