@@ -72,10 +72,9 @@ export const pages: Capability = {
   refusesWindow: ({ shell }, opener, { url }) => refusesOutsideLink(shell, opener, url),
 };
 
+/** The engine remembers a zoom for each site, so a document needs the current one even if that is 100 %. */
 function keepZoom(shell: Shell, page: Contents): void {
-  const apply = () => {
-    if (pageZoom(shell) !== 1) page.setZoom(pageZoom(shell));
-  };
+  const apply = () => page.setZoom(pageZoom(shell));
   page.on('committed', ({ mainFrame, sameDocument }) => mainFrame && !sameDocument && apply()); // before it is drawn
   page.on('finished-load', apply);
 }
