@@ -144,8 +144,8 @@ test('who hears a question instead of seeing it is told what it asks', async () 
   const asked = () =>
     until(async () => {
       const { nodes } = await frame.send('Accessibility.getFullAXTree');
-      return (nodes as { role?: { value: string }; description?: { value: string } }[]).find(
-        ({ role }) => role?.value === 'dialog',
+      return (nodes as { role?: { value: string }; description?: { value: string } }[]).find(({ role }) =>
+        /dialog$/.test(role?.value ?? ''),
       )?.description?.value;
     }, 'a question');
   await page.run("setTimeout(() => prompt('Which town?')); 0");

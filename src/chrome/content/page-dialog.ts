@@ -92,7 +92,7 @@ export function askOverPage(
   const field = kind === 'prompt' ? document.createElement('input') : null;
   if (field) Object.assign(field, { className: 'field', value: initial, ariaLabel: text || title.textContent });
   // The focus begins at an answer, and who hears the window instead of seeing it must know to what.
-  Object.assign(box, { ariaLabel: title.textContent, ariaDescription: text });
+  Object.assign(box, { role: 'alertdialog', ariaLabel: title.textContent, ariaDescription: text });
   const buttons = document.createElement('footer');
   if (kind === 'confirm' || kind === 'prompt') {
     const cancel = button('Cancel', 'no', false);

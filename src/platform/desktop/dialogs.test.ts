@@ -73,7 +73,10 @@ test('message boxes can be used by keyboard, and ignore hasty clicks', async () 
 
   let answer = ask();
   let box = await open();
-  expect(await box.contents.run(`document.querySelector('h2').textContent`)).toBe('Delete <b>all</b>?');
+  // who hears the window is told what the answer with the focus is for
+  expect(await box.contents.run(`document.activeElement.ariaDescribedByElements[0].textContent`)).toBe(
+    'Delete <b>all</b>?',
+  );
   await press(box, 'Enter');
   expect(await answer).toBe(1);
 

@@ -22,6 +22,8 @@ type Question = {
 };
 
 const NAME = 'Quib Vantle';
+/** Who hears the window instead of seeing it begins at an answer, and must know to what. Some screen readers say only what has the focus. */
+const DESCRIBED = 'aria-describedby="asks more"';
 const WIDTH = 460;
 
 export function createDialogs(openSmall: OpenSmall, report: (title: string, message: string) => void): Questions {
@@ -45,7 +47,8 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
       awaitedBy,
       signal,
       style: STYLE,
-      body: `<div class="text">${text}</div><div class="answers">${buttons}</div>`,
+      body: `<div class="question" role="alertdialog" aria-label="${escape(title)}" ${DESCRIBED}>
+        <div class="text">${text}</div><div class="answers">${buttons}</div></div>`,
       script: `(${questionPage})(send);`,
     });
     const window = await unlessAborted(opening, signal);
@@ -93,7 +96,7 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
         signal,
         width: WIDTH,
         height: estimate(message, detail, many ? buttons.length : 1),
-        text: `${ICONS[type]}<div><h2>${escape(message)}</h2>${detail && `<p>${escape(detail)}</p>`}</div>`,
+        text: `${ICONS[type]}<div><h2 id="asks">${escape(message)}</h2>${detail && `<p id="more">${escape(detail)}</p>`}</div>`,
         // "Cancel" is first in the row, and alone below a list.
         buttons: many
           ? `<div class="column">${others}</div><div class="row">${draw(cancel)}</div>`
@@ -125,8 +128,8 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
         signal,
         width: WIDTH,
         height: estimate(message, detail, 1) + (again ? 24 : 0) + 122,
-        text: `<div><h2>${escape(message)}</h2>${detail && `<p>${escape(detail)}</p>`}${again ? '<p class="wrong" role="alert">Wrong username or password.</p>' : ''}
-          ${field('Username', 'data-initial')}${field('Password', 'type="password"')}</div>`,
+        text: `<div><h2 id="asks">${escape(message)}</h2>${detail && `<p id="more">${escape(detail)}</p>`}${again ? '<p class="wrong" role="alert">Wrong username or password.</p>' : ''}
+          ${field('Username', `data-initial ${DESCRIBED}`)}${field('Password', 'type="password"')}</div>`,
         buttons: `<div class="row">${button('Cancel', 0, { harmless: true })}${button('Sign in', 1, { primary: true, enter: true })}</div>`,
       });
       return answer?.index === 1 ? { name: answer.texts[0] ?? '', secret: answer.texts[1] ?? '' } : null;
@@ -154,7 +157,7 @@ function button(
     .filter((mark) => marks[mark])
     .map((mark) => ` data-${mark}`)
     .join('');
-  return `<button type="button" class="button${marks.primary ? ' primary' : ''}" data-answer="${index}"${data}>${escape(label)}</button>`;
+  return `<button type="button" class="button${marks.primary ? ' primary' : ''}" data-answer="${index}"${data}${marks.initial ? ` ${DESCRIBED}` : ''}>${escape(label)}</button>`;
 }
 
 export const escape = (text: string): string => text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`);
@@ -183,6 +186,7 @@ const ICONS = {
 
 const STYLE = `
 main { display: flex; flex-direction: column; }
+.question { display: contents; }
 .text { flex: 0 1 auto; min-height: 56px; overflow: auto; display: flex; align-items: flex-start; gap: 14px; padding: 8px 20px 0; user-select: text; overflow-wrap: anywhere; }
 .text > :not(svg) { padding-bottom: 22px; } /* that of a box which scrolls does not count to its height */
 .text > div { min-width: 0; flex: 1; }
