@@ -19,11 +19,13 @@ type Request = {
 };
 
 export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): Pick<Dialogs, 'openFile' | 'saveFile'> {
-  let last = ''; // people often choose from the same folder again
+  /** People often choose from the same folder again. Other accounts and private windows don't see where that was. */
+  const last = new WeakMap<object, string>();
 
   const choose = async ({ title, mode, name = '', filters = [], parent, signal }: Request): Promise<string | null> => {
     const places = await usualPlaces(home);
-    const start = last || places.find((place) => place.name === 'Downloads')?.path || home;
+    const whose = parent?.contents.session ?? last;
+    const start = last.get(whose) || places.find((place) => place.name === 'Downloads')?.path || home;
     let folder = await readFolder(start)
       .catch(() => readFolder(home))
       .catch(() => readFolder('/'));
@@ -39,7 +41,7 @@ export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): 
     const window = await unlessAborted(opening, signal);
     if (!window) return null;
     const finish = (path: string) => {
-      last = mode === 'folder' ? path : dirname(path);
+      last.set(whose, mode === 'folder' ? path : dirname(path));
       window.close(path);
     };
     const show = async (path: string, select = '') => {
