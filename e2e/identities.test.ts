@@ -170,6 +170,14 @@ test('signing out affects only one account, and the next user can delete its dat
   expect(accounts(app).map(({ name }) => name)).toEqual(['Bob', 'Cid']);
 });
 
+test('a name typed before the sign-in page of a new account has loaded goes into that page', async () => {
+  await using app = await startApp();
+  app.service.behave('/oauth', { delay: 2000 });
+  await (await app.window()).run("void vantle.invoke('accounts-add')");
+  await (await app.window(1)).type('Bob\n');
+  await (await app.window(1)).until("document.body.innerText.includes('Profile · Bob')");
+});
+
 test('switching to an account repeatedly while its window opens creates only one window', async () => {
   await using app = await startApp();
   const bob = await addAccount(app, 'Bob');

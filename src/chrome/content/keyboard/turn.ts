@@ -78,14 +78,15 @@ export class KeyboardTurn {
     if (!page.takesKeys && keys) return keys.takeKeyboard();
     this.#coming?.keys.stop();
     this.#coming = null;
-    this.#first = isFirst && !page.takesKeys ? page : null;
+    const isAddress = isFirst && !this.#asksForName();
+    this.#first = isAddress && !page.takesKeys ? page : null;
     if (page.takesKeys) {
       if (this.#hasReturned(page) && !page.isBelow) void this.#wait(page).give(page.view);
       else page.focus();
       return;
     }
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    if (!isFirst && this.#isMeant(page)) this.#wait(page);
+    if (!isAddress && this.#isMeant(page)) this.#wait(page);
     const look = () => {
       if (!page.takesKeys || lettersToCome()) return;
       for (const stop of stops) stop();
@@ -96,6 +97,11 @@ export class KeyboardTurn {
     const stops = [page.view.on('navigate', lookOnceDrawn), page.view.on('stop-loading', look)];
     lookOnceDrawn();
     void lettersToCome()?.then(look);
+  }
+
+  /** The window of an account that is yet to be added opens with the sign-in page, and people type their name right away. */
+  #asksForName(): boolean {
+    return this.#pages.store.getState().profile?.name === '';
   }
 
   /** Keeps what is typed for the page, after earlier keys that it has yet to receive. */
