@@ -54,6 +54,8 @@ test('media playing in a background tab can be paused from the sidebar, and pict
     await page.click(choice);
     return frame.until('document.pictureInPictureElement?.videoWidth === 300', 3000);
   }, 'the film of its own menu');
+  await page.press('Control+l'); // the player still has the keyboard
+  await frame.until("document.activeElement.matches('.cmdk input')");
 }, 90_000);
 
 test('media in an iframe can be paused and resumed from the tab, until the page removes it', async () => {

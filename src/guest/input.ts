@@ -41,6 +41,11 @@ const TYPES_AHEAD_MS = 5000;
 /** A browser shortcut that arrives later is ignored: the page was hanging, and the user has long moved on. */
 const LATE_MS = 1000;
 
+declare global {
+  /** Takes a key that was pressed in a player's built-in controls, where it reaches no other listener. */
+  var quibHearKey: ((event: KeyboardEvent) => void) | undefined;
+}
+
 const isMac = navigator.platform.startsWith('Mac');
 
 /** The least that one notch of a wheel scrolls, in pixels; touchpads send many small steps. */
@@ -95,49 +100,50 @@ export function reportInput({
     const own = Number(since) - sharedTime(0); // converted to this document's clock
     for (const { key, time } of takeTypedSince(own)) report('quib:typed', { key, time: sharedTime(time) });
   });
-  addEventListener(
-    'keydown',
-    (event) => {
-      removeEventListener('keydown', hearLast); // so that `hearLast` comes after the page's newer listeners
-      addEventListener('keydown', hearLast);
-      if (!event.isTrusted || event.key === 'Unidentified') return; // "Unidentified" carries one of our editing commands
-      const { key, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, repeat } = event;
-      if (control || meta || alt || /^(F\d+|Browser.+)$/.test(key)) hearWhereItEnds(event);
-      const command = shortcuts ? keyToCommand(event) : null;
-      if (event.timeStamp < deafUntil || (command && isVoid(event))) {
-        event.preventDefault();
-        event.stopImmediatePropagation();
-        deafUntil = Math.max(deafUntil, performance.now());
-        return;
-      }
-      if (command && !PAGES_FIRST.has(command)) {
-        event.preventDefault();
-        event.stopImmediatePropagation();
-        if (isHeld(event, command)) return;
-        report('quib:shortcut', command, time(event), wasKept(event));
-        awaySince = TAKES_KEYBOARD.has(command) ? time(event) : 0;
-        return;
-      }
-      const passed = passedOn(event);
-      const isAwaited = () => time(event) >= awaySince && time(event) < awaySince + TYPES_AHEAD_MS;
-      if (passed && beginsText(passed) && isForAddress(event) && !isAwaited()) askForField(event);
-      const typed = isAwaited() ? passed : null;
-      if (typed) {
-        event.preventDefault();
-        event.stopImmediatePropagation();
-        report('quib:typed', { key: typed, time: time(event) });
-        return;
-      }
-      if (passed && isForNoField()) report('quib:strayed', { key: passed, time: time(event) });
-      noteTyped(event);
-      if (isLate(event) && (control || meta || alt || /^(F\d+|Escape)$/.test(key))) return; // the window's keys
-      const presses = key === 'Enter' || key === ' ';
-      const details = { key: { key, meta, control, shift, alt, repeat }, ...(presses && whatLiesThere(event)) };
-      report('quib:input', 'keyDown', details, time(event));
-      if (windowKeys && opensWindow(event, isMac)) awaySince = time(event);
-    },
-    first,
-  );
+  const hearFirst = (event: KeyboardEvent) => {
+    removeEventListener('keydown', hearLast); // so that `hearLast` comes after the page's newer listeners
+    addEventListener('keydown', hearLast);
+    if (!event.isTrusted || event.key === 'Unidentified') return; // "Unidentified" carries one of our editing commands
+    const { key, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, repeat } = event;
+    if (control || meta || alt || /^(F\d+|Browser.+)$/.test(key)) hearWhereItEnds(event);
+    const command = shortcuts ? keyToCommand(event) : null;
+    if (event.timeStamp < deafUntil || (command && isVoid(event))) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      deafUntil = Math.max(deafUntil, performance.now());
+      return;
+    }
+    if (command && !PAGES_FIRST.has(command)) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      if (isHeld(event, command)) return;
+      report('quib:shortcut', command, time(event), wasKept(event));
+      awaySince = TAKES_KEYBOARD.has(command) ? time(event) : 0;
+      return;
+    }
+    const passed = passedOn(event);
+    const isAwaited = () => time(event) >= awaySince && time(event) < awaySince + TYPES_AHEAD_MS;
+    if (passed && beginsText(passed) && isForAddress(event) && !isAwaited()) askForField(event);
+    const typed = isAwaited() ? passed : null;
+    if (typed) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      report('quib:typed', { key: typed, time: time(event) });
+      return;
+    }
+    if (passed && isForNoField()) report('quib:strayed', { key: passed, time: time(event) });
+    noteTyped(event);
+    if (isLate(event) && (control || meta || alt || /^(F\d+|Escape)$/.test(key))) return; // the window's keys
+    const presses = key === 'Enter' || key === ' ';
+    const details = { key: { key, meta, control, shift, alt, repeat }, ...(presses && whatLiesThere(event)) };
+    report('quib:input', 'keyDown', details, time(event));
+    if (windowKeys && opensWindow(event, isMac)) awaySince = time(event);
+  };
+  addEventListener('keydown', hearFirst, first);
+  globalThis.quibHearKey = (event) => {
+    hearFirst(event);
+    if (!event.defaultPrevented) hearLast(event);
+  };
   addEventListener(
     'keyup',
     (event) => {

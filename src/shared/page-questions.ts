@@ -49,8 +49,8 @@ export const USE_SECURITY_KEY = 'quib:use-security-key';
 export const FLOAT_FILM = 'quib:float-film';
 /** The same from a video's own menu, with null for a video that can't float. */
 export const FLOAT_PRESSED = 'quib:float-pressed';
-/** The pointer is over a video with the engine's own controls for the first time. */
-export const FILM_POINTED_AT = 'quib:film-pointed-at';
+/** The pointer or the focus has come to a player with the engine's own controls for the first time. */
+export const PLAYER_APPROACHED = 'quib:player-approached';
 
 /** The user's decision about a permission, by the name that pages use. */
 export const PERMISSION_STATE = 'quib:permission-state';

@@ -76,8 +76,8 @@ export interface PageScripts {
   film: (
     answer: unknown,
   ) => Promise<{ ok: true; offer?: unknown } | { ok: false; reason: 'unsupported' | 'no-video' | 'failed' }>;
-  /** In our world of a frame, once the pointer is over one of its videos. */
-  'film-menu': (film: number) => void;
+  /** In our world of a frame, once the user gets to one of its players. */
+  'player-controls': (player: number) => void;
 
   /** In our world of a frame that can't be printed: its markup, with its files by address. */
   'frame-markup': (files: Record<string, string>) => string;

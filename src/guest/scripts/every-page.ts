@@ -17,7 +17,7 @@ import { guardWork, tellEndOnce } from '../leave.ts';
 import { keepOutside } from '../outside.ts';
 import { reportPageState, reportPrinting } from '../page-state.ts';
 import { watchLogins } from '../passwords/watch.ts';
-import { obeyInFrame, tellFilmsPointedAt, watchPlayers } from '../players.ts';
+import { obeyInFrame, tellPlayersApproached, watchPlayers } from '../players.ts';
 import { printWithoutStrangers } from '../printing.ts';
 import { noteRecordings } from '../recordings.ts';
 import { report } from '../report.ts';
@@ -50,7 +50,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   tellWriting();
   listenToEars();
   tellMade();
-  tellFilmsPointedAt();
+  tellPlayersApproached();
   printWithoutStrangers();
   reportPrinting();
   noteRecordings();

@@ -21,7 +21,7 @@ import { openDownloadList } from './download-list.ts';
 import { Downloads } from './downloads.ts';
 import { rememberTheme } from './engine-command.ts';
 import { EngineHost } from './engine-host.ts';
-import { serveFilmMenus } from './film-menu.ts';
+import { servePlayerControls } from './player-controls.ts';
 import { hearFound } from './find.ts';
 import { Guests } from './guests.ts';
 import { type HeadStart, type HeadStartOptions, startAhead } from './head-start.ts';
@@ -140,7 +140,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   servePointerLocks(channels);
   serveKeyboardLayout(channels);
   serveSecurityKeys(channels);
-  serveFilmMenus(channels, scriptText);
+  servePlayerControls(channels, scriptText);
   serveMidi(channels, send);
   const roomFile = options.storedFile(join(profile, 'vantle-room'));
   const guests = new Guests(pages, channels, {
