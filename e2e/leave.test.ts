@@ -313,6 +313,10 @@ test('navigating or closing a window asks about an unsent letter, but not about 
   for (const [key, way] of Object.entries({ 'Control+r': 'Reload', 'Control+Shift+W': 'Leave' })) {
     await frame.press(key);
     await asksToLeave(frame, way);
+    for (const answer of ['yes', 'no']) {
+      await frame.press('Tab'); // stays within the question
+      await frame.until(`document.activeElement.value === '${answer}'`);
+    }
     await frame.press('Enter');
     await frame.until("!document.querySelector('.page-dialog')");
   }

@@ -5,6 +5,7 @@ import { TextElsewhere } from '../../shared/text-elsewhere.ts';
 import { shortenSite } from '../../shared/web-address.ts';
 import { sharedTime } from '../../shared/press-time.ts';
 import { keepOutOfFullScreen } from '../ui/full-screen.ts';
+import { keepTabInside } from '../ui/overlay/focus.ts';
 import { isPageCovered } from '../ui/page-covered.ts';
 import { lastKept } from './keyboard/page-to-come.ts';
 import { questionHasEnded } from './keyboard/under-question.ts';
@@ -138,6 +139,7 @@ export function askOverPage(
   box.addEventListener('close', () => end(box.returnValue === 'yes' ? (field?.value ?? '') : null));
   box.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') box.close('no');
+    keepTabInside(event);
     if (!event.repeat || field) return;
     // A key held since before the question, such as the one that closes tabs, doesn't answer it.
     event.preventDefault();

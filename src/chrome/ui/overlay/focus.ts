@@ -151,10 +151,10 @@ const FOCUSABLE =
   'input:not(:disabled, [type=radio]:not(:checked)), select, textarea, a[href], button:not(:disabled):not([tabindex="-1"]), [tabindex="0"], controlledframe';
 
 /** Keeps the Tab key inside a box that covers the rest. */
-export function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
+export function keepTabInside(event: KeyboardEvent<HTMLElement> | globalThis.KeyboardEvent): void {
   if (event.key !== 'Tab' || event.defaultPrevented) return; // the key belongs to a box opened from this one
   if (event.ctrlKey || event.altKey || event.metaKey) return; // switches to another tab or window
-  const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(FOCUSABLE)];
+  const stops = [...(event.currentTarget as HTMLElement).querySelectorAll<HTMLElement>(FOCUSABLE)];
   const at = stops.indexOf(document.activeElement as HTMLElement);
   const next = stops.at((event.shiftKey ? Math.max(at, 0) - 1 : at + 1) % stops.length);
   event.preventDefault();
