@@ -92,13 +92,13 @@ function GroupForm({ group, filed }: { group?: TabGroup; filed: Filed | null }) 
         </fieldset>
         <fieldset className="choices">
           <legend>Color</legend>
-          {GROUP_COLORS.map((value) => (
+          {Object.entries(GROUP_COLORS).map(([value, name]) => (
             <button
               key={value}
               type="button"
               className="swatch"
-              aria-label={value}
-              data-tip={value}
+              aria-label={name}
+              data-tip={name}
               aria-pressed={value === color}
               style={{ background: value }}
               onClick={() => setColor(value)}

@@ -31,7 +31,16 @@ export const GROUP_ICONS: Record<string, LucideIcon> = {
 };
 export const GROUP_ICON_KEYS = Object.keys(GROUP_ICONS);
 export const DEFAULT_GROUP_ICON = 'folder';
-export const GROUP_COLORS = ['#ff5500', '#1971c2', '#2f9e44', '#9c36b5', '#e03131', '#0c8599', '#f08c00', '#495057'];
+export const GROUP_COLORS = {
+  '#ff5500': 'orange',
+  '#1971c2': 'blue',
+  '#2f9e44': 'green',
+  '#9c36b5': 'purple',
+  '#e03131': 'red',
+  '#0c8599': 'teal',
+  '#f08c00': 'yellow',
+  '#495057': 'gray',
+};
 export const DEFAULT_GROUP_COLOR = '#ff5500';
 
 export function GroupIcon({
