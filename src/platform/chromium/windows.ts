@@ -170,6 +170,7 @@ export class EngineWindows
    * else is gone with this one.
    */
   engineDied(): void {
+    const front = this.focused() as EngineWindow | null;
     for (const page of this.#pages.all()) {
       const window = page.window as EngineWindow | null;
       const isFrame = page === window?.frame;
@@ -179,6 +180,8 @@ export class EngineWindows
         this.#lost.add(window);
       } else page.destroy();
     }
+    // They reopen one after another, each in front of those before. Whoever was typing goes on in the same window.
+    if (front && this.#lost.delete(front)) this.#lost.add(front);
     this.#pages.engineDied();
   }
 
