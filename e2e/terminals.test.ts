@@ -18,7 +18,7 @@ test("an app can install a tool and open a terminal with the user's consent", as
   });
   app.service.behave('/-/tools.json', { status: 503 });
   await app.start();
-  const notes = await app.tab('notes.quibnet.test');
+  let notes = await app.tab('notes.quibnet.test');
   expect(await ask(notes, 'terminal.open')).toMatchObject({ code: 'not-granted' });
   await until(() => app.output.includes('could not download at startup: The list of tools'), 'a start without tools');
   app.service.behave('/-/tools.json');
@@ -58,8 +58,16 @@ test("an app can install a tool and open a terminal with the user's consent", as
     return window.run(`/^1\\d [56]\\d\\n/.test(${screen})`);
   };
   await until(hasShrunk, 'the new size');
-  await ask(notes, 'terminal.write', { id, data: 'clear; echo from $((6*7)) apps\r' });
+  await ask(notes, 'terminal.write', { id, data: 'kept=42; clear; echo from $((6*7)) apps\r' });
   await window.until(`${screen}.includes('from 42 apps')`);
+
+  // The shell survives a crash of the engine, and its window comes back.
+  await app.killEngine();
+  notes = await app.tab('notes.quibnet.test');
+  const back = await app.page('/blank.html');
+  await back.until("document.querySelector('.xterm-rows') !== null");
+  await ask(notes, 'terminal.write', { id, data: 'clear; echo still $kept\r' });
+  await back.until(`${screen}.includes('still 42')`);
 
   await ask(notes, 'terminal.close', { id });
   await until(async () => (await app.questions()) === 0, 'the end of the window');

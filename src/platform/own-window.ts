@@ -23,6 +23,7 @@ export type OpenOwnWindow = <Contract extends WindowContract>(
     width: number;
     height: number;
     resizable?: boolean;
+    lasting?: boolean;
     parent?: Window | null | undefined;
     manner?: SmallWindowOptions['manner'];
     /** Closes the window when aborted, and keeps it from opening: then there is an error (see `unlessAborted`). */

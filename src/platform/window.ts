@@ -104,6 +104,8 @@ export type SmallWindowOptions = {
   /** Closes the window when aborted. If that happens before the window has opened, `openSmall` rejects. */
   signal?: AbortSignal | undefined;
   resizable?: boolean;
+  /** Returns if the engine has to restart, with its page loaded again. Others close. */
+  lasting?: boolean;
 };
 
 export interface SmallWindow extends Window {

@@ -27,6 +27,7 @@ type Session = {
 
 const WIDTH = 780;
 const HEIGHT = 480;
+const REDRAW_MS = 200;
 
 const sessions = perShell(() => new Map<string, Session>());
 
@@ -72,6 +73,7 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
     width: WIDTH,
     height: HEIGHT,
     resizable: true,
+    lasting: true, // what runs in it must not end with the engine
     given: null,
   });
   try {
@@ -105,8 +107,12 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
     session.program?.resize(now);
   };
   window.on('ready', (now) => {
-    session.program?.forget(); // a reloaded page won't say what it has already shown
-    resize(now);
+    const { program } = session;
+    if (program) {
+      program.forget(); // a reloaded page won't say what it has already shown
+      program.resize({ ...now, rows: now.rows + 1 }); // for another size, programs draw their screen again
+      setTimeout(() => resize(now), REDRAW_MS).unref();
+    } else resize(now);
     ready.resolve();
   });
   window.on('resize', resize);

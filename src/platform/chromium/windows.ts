@@ -359,6 +359,7 @@ export class EngineWindows
     if (opensHidden) await this.#open(window, { ...launch, hidden: bounds }, {});
     else await this.#open(window, { ...launch, from: shell && { page: shell.frame, place: window.bounds } }, bounds);
     if (!(await shown)) throw new PageGone('The window was closed while opening.');
+    if (options.lasting) this.#openers.set(window, (place) => this.#open(window, launch, place));
     const screen = await screenOf(window);
     const place = below ? await this.#moveOnto(screen, window) : await this.#center(window, options);
     // It grows until its text fits.
