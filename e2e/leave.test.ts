@@ -474,37 +474,43 @@ test.each([
   },
 );
 
-test('text in the cells of a spreadsheet is not lost without a question, unless the page has saved it', async () => {
-  const app = await sharedApp('https://alpha.test/page');
-  const frame = await app.window();
-  const page = await app.tab('/page');
-  const build = `document.body.innerHTML = '<p>Ada</p>'; document.querySelector('p').onclick = ({ target }) => {
-    const field = document.createElement('input');
-    field.onchange = () => field.replaceWith(field.value);
-    target.after(field);
-    field.focus();
-  }; 0`;
-  await page.run(build);
-  await page.click('p');
-  await page.type('Canceled by the user');
-  await page.run("Object.assign(document.querySelector('input'), { onchange: null }).remove()");
-  await page.press('F5');
-  await page.until("!document.querySelector('p')?.onclick");
-  await page.run(build);
-  await page.click('p');
-  await page.type('Good at fractions');
-  await page.until("document.querySelector('input').value.endsWith('fractions')");
-  await page.press('Enter');
-  await page.press('F5');
-  await asksToLeave(frame, 'Reload');
-  await frame.press('Enter');
-  await frame.until("!document.querySelector('.page-dialog')");
-  await page.run("fetch('/page', { method: 'POST', body: 'Good at fractions' }).then(({ status }) => status)");
-  await page.click('p');
-  await page.type('New\n');
-  await page.press('F5');
-  await page.until("!document.querySelector('p')?.onclick");
-});
+test.each([
+  ['removes', 'field.replaceWith(field.value)'],
+  ['moves away', "field.before(field.value); field.value = ''; field.style = 'position: absolute; top: -9999px'"],
+])(
+  'text in a spreadsheet that %s its fields is not lost without a question, unless the page has saved it',
+  async (_, end) => {
+    const app = await sharedApp('https://alpha.test/page');
+    const frame = await app.window();
+    const page = await app.tab('/page');
+    const build = `document.body.innerHTML = '<p>Ada</p>'; document.querySelector('p').onclick = ({ target }) => {
+      const field = document.createElement('input');
+      field.onchange = () => { ${end}; };
+      target.after(field);
+      field.focus();
+    }; 0`;
+    await page.run(build);
+    await page.click('p');
+    await page.type('Canceled by the user');
+    await page.run("Object.assign(document.querySelector('input'), { onchange: null }).remove()");
+    await page.press('F5');
+    await page.until("!document.querySelector('p')?.onclick && document.readyState === 'complete'");
+    await page.run(build);
+    await page.click('p');
+    await page.type('Good at fractions');
+    await page.until("document.querySelector('input').value.endsWith('fractions')");
+    await page.press('Enter');
+    await page.press('F5');
+    await asksToLeave(frame, 'Reload');
+    await frame.press('Enter');
+    await frame.until("!document.querySelector('.page-dialog')");
+    await page.run("fetch('/page', { method: 'POST', body: 'Good at fractions' }).then(({ status }) => status)");
+    await page.click('p');
+    await page.type('New\n');
+    await page.press('F5');
+    await page.until("!document.querySelector('p')?.onclick");
+  },
+);
 
 test('text in a dialog that the user canceled is not missed, even if the page only hides the dialog', async () => {
   const app = await sharedApp('https://alpha.test/page');

@@ -61,7 +61,18 @@ const DIALOG = 'dialog, [role=dialog], [role=alertdialog], [aria-modal=true]';
 const BUTTON = 'button, [role=button], [type=button], [type=submit]';
 const SIGHT = { opacityProperty: true, visibilityProperty: true };
 
-const isInSight = (place: Place): boolean => place.isConnected && place.checkVisibility(SIGHT) && !isHiddenEar(place);
+const isInSight = (place: Place): boolean =>
+  place.isConnected && !isOffPage(place) && place.checkVisibility(SIGHT) && !isHiddenEar(place);
+
+/** Whether it is where nobody can scroll to, above the page or to its left. */
+function isOffPage(place: Place): boolean {
+  let [bottom, right] = [place.offsetHeight, place.offsetWidth];
+  for (let box: Place | null = place; box; box = box.offsetParent as Place | null) {
+    bottom += box.offsetTop;
+    right += box.offsetLeft;
+  }
+  return bottom < 0 || right < 0;
+}
 
 function forget(): void {
   letters.clear();
