@@ -1,6 +1,8 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { fillAddress, noted, openTab } from './harness/page.ts';
+import { fillAddress, noted, openTab, until } from './harness/page.ts';
 import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
@@ -233,6 +235,29 @@ test('a PDF shows its file name, keeps browser shortcuts working, and says that 
   await frame.until("document.activeElement.matches('.find-bar input')");
   await frame.type('report');
   await frame.until("document.querySelector('.find-bar').innerText.includes('Can’t search PDFs')");
+});
+
+test('what the user writes into a PDF is in the downloaded file, and is not lost without a question', async () => {
+  const app = await sharedApp('https://alpha.test/paper.pdf');
+  const frame = await app.window();
+  const page = await app.tab('/paper.pdf');
+  const write = async () => {
+    await page.click(await page.run<{ x: number; y: number }>('({ x: innerWidth * 0.6, y: innerHeight * 0.4 })'));
+    await page.type('Ada');
+  };
+  const files = () => readdirSync(app.downloads).filter((name) => name.endsWith('.pdf'));
+  for (let count = 1, text = ''; !text.includes('(Ada'); count++) {
+    await write(); // in vain until the file is in sight
+    await frame.click('[aria-label^=Download]');
+    await until(() => files().length === count, 'the file');
+    text = files()
+      .map((name) => readFileSync(join(app.downloads, name), 'latin1'))
+      .join('');
+  }
+  await write();
+  await page.press('F5');
+  await frame.until("document.body.innerText.includes('Reload this page?')");
+  await frame.click('text=Reload');
 });
 
 test('a keyboard shortcut opens the developer tools', async () => {

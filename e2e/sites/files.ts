@@ -1,15 +1,16 @@
 /** Small real files, made when they are asked for. */
 import { wavFile } from '../../service/speech.ts';
 
-/** A PDF with one page and one line of text. */
+/** A PDF with one page, one line of text, and a field to fill in. */
 export function pdf(text: string): Buffer {
   const drawing = `BT /F1 32 Tf 72 700 Td (${text}) Tj ET`;
   const objects = [
-    '<< /Type /Catalog /Pages 2 0 R >>',
+    '<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [6 0 R] /DR << /Font << /F1 5 0 R >> >> >> >>',
     '<< /Type /Pages /Kids [3 0 R] /Count 1 >>',
-    '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 595 842] /Contents 4 0 R /Resources << /Font << /F1 5 0 R >> >> >>',
+    '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 595 842] /Contents 4 0 R /Resources << /Font << /F1 5 0 R >> >> /Annots [6 0 R] >>',
     `<< /Length ${drawing.length} >>\nstream\n${drawing}\nendstream`,
     '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>',
+    '<< /Type /Annot /Subtype /Widget /FT /Tx /T (name) /Rect [72 500 523 660] /DA (/F1 32 Tf 0 g) >>',
   ];
   let file = '%PDF-1.4\n';
   const places = objects.map((object, index) => {

@@ -4,6 +4,7 @@
  */
 import { LEAVE_QUESTION, RELOAD_QUESTION } from '../shared/guest-reports.ts';
 import type { LeaveQuestion } from '../shared/guest-wire.ts';
+import { PDF_IS_CHANGED } from '../shared/page-questions.ts';
 import { unsavedRecordings } from './recordings.ts';
 import { lettersInCells, noteCells } from './writing/cells.ts';
 import { isHiddenEar, writtenIn } from './writing/ears.ts';
@@ -14,8 +15,8 @@ export type Way = number | string | null;
 
 declare global {
   var quibMinds: (way: Way) => boolean;
-  var quibHoldsWork: () => boolean;
-  var quibWouldMiss: (way: Way) => boolean;
+  var quibHoldsWork: () => boolean | Promise<boolean>;
+  var quibWouldMiss: (way: Way) => boolean | Promise<boolean>;
   /** Whether we have already sent the page its "beforeunload". Frames of the same site read this from each other. */
   var quibTold: boolean | undefined;
 }
@@ -36,12 +37,13 @@ export function tellEndOnce(): void {
 export function guardWork(): void {
   // A closed tab can be brought back as it was, unless its camera or microphone was on.
   globalThis.quibMinds = (way) => !staysHere(way) && (wantsToStay() || unsavedRecordings().includes('live'));
-  globalThis.quibHoldsWork = () => wantsToStay() || hasFilledField() || unsavedRecordings().length > 0;
+  globalThis.quibHoldsWork = () =>
+    wantsToStay() || hasFilledField() || unsavedRecordings().length > 0 || isChangedPdf();
   globalThis.quibWouldMiss = (way) =>
-    !staysHere(way) && (wantsToStay() || hasFilledForm() || unsavedRecordings().length > 0);
+    !staysHere(way) && (wantsToStay() || hasFilledForm() || unsavedRecordings().length > 0 || isChangedPdf());
   for (const question of ['quibMinds', 'quibWouldMiss'] satisfies LeaveQuestion[])
     addEventListener(question, (event) => {
-      if (globalThis[question]((event as CustomEvent<Way>).detail)) event.preventDefault();
+      if (globalThis[question]((event as CustomEvent<Way>).detail) === true) event.preventDefault();
     });
   noteWriting();
   noteCells(PASSING_FIELDS);
@@ -86,6 +88,10 @@ function objects(view: Window): boolean {
     })
   );
 }
+
+/** The engine's viewer shows the file in a frame that we can't reach from here. */
+const isChangedPdf = (): boolean | Promise<boolean> =>
+  document.contentType === 'application/pdf' && (quibHost.invoke(PDF_IS_CHANGED) as Promise<boolean>);
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 

@@ -39,6 +39,9 @@ export const KEEP_ESCAPE = 'quib:keep-escape';
 /** The keyboard layout, as pairs of a key's position and its character. */
 export const KEYBOARD_LAYOUT = 'quib:keyboard-layout';
 
+/** Whether the user has written something into the PDF file that the page is, and not saved it. */
+export const PDF_IS_CHANGED = 'quib:pdf-is-changed';
+
 /** Whether the engine may now ask for a security key on behalf of the page. */
 export const USE_SECURITY_KEY = 'quib:use-security-key';
 

@@ -10,6 +10,7 @@ import type { Fields, Send } from './connection.ts';
 import { Download } from './downloads.ts';
 import { fileNameIn } from './file-name.ts';
 import type { Page } from './page.ts';
+import { saveChangedPdf } from './pdf-viewer.ts';
 
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 
@@ -40,8 +41,10 @@ async function saveOpenPdf(page: Page, url: string): Promise<boolean> {
       }, () => null) : null`,
     { world: OWN_WORLD },
   );
+  const name = fileNameIn(String(disposition ?? '')) ?? nameIn(url);
+  if (await saveChangedPdf(page, name)) return true;
   if (typeof disposition !== 'string') return false;
-  await follow(page, 'URL.createObjectURL(openPdf)', fileNameIn(disposition) ?? nameIn(url));
+  await follow(page, 'URL.createObjectURL(openPdf)', name);
   return true;
 }
 

@@ -23,6 +23,7 @@ import { rememberTheme } from './engine-command.ts';
 import { EngineHost } from './engine-host.ts';
 import { servePlayerControls } from './player-controls.ts';
 import { hearFound } from './find.ts';
+import { answerAboutPdfs } from './pdf-viewer.ts';
 import { Guests } from './guests.ts';
 import { type HeadStart, type HeadStartOptions, startAhead } from './head-start.ts';
 import { HiddenPages } from './hidden-pages.ts';
@@ -239,6 +240,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   hearReports(channels, windows);
   keepNamesApart(pages);
   hearFound(channels);
+  answerAboutPdfs(channels);
   host.on('died', () => {
     windows.engineDied();
     guests.engineDied();

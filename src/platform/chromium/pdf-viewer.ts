@@ -1,0 +1,44 @@
+/**
+ * What the user has written into a PDF file. The engine shows the file with a page of its own in a frame, and only that page knows. Its
+ * parts have these names in 156; if that changes, files count as unchanged.
+ */
+import { PDF_IS_CHANGED } from '../../shared/page-questions.ts';
+import type { PageChannels } from './channels.ts';
+import type { Send } from './connection.ts';
+import type { Page } from './page.ts';
+
+export function answerAboutPdfs(channels: PageChannels): void {
+  channels.handle(PDF_IS_CHANGED, 'guest', ({ contents }) =>
+    (contents as Page).inChangedPdf('isTyping || !dataset.saved'),
+  );
+}
+
+/** Saves the open file with the user's changes. False if there are none. */
+export const saveChangedPdf = (page: Page, name: string): Promise<boolean> =>
+  page.inChangedPdf(`viewer.currentController
+    .save(viewer.hasCommittedInk2Edits_ ? 'ANNOTATION' : 'EDITED')
+    .then(({ dataToSave }) => {
+      const href = URL.createObjectURL(new Blob([dataToSave], { type: 'application/pdf' }));
+      Object.assign(document.createElement('a'), { href, download: ${JSON.stringify(name)} }).click();
+      dataset.saved = 'yes';
+      return true;
+    })`);
+
+/** Evaluates the expression in the viewer among these frames. False if there is none, or the file has not been changed. */
+export async function inChangedPdf(frames: Send[], expression: string): Promise<boolean> {
+  const code = `(async () => {
+    const viewer = location.protocol === 'chrome-extension:' && document.querySelector('pdf-viewer');
+    if (!viewer) return false;
+    const { dataset } = document.documentElement;
+    await viewer.currentController.getSelectedText(); // answered after everything that the file has reported so far
+    const isTyping = viewer.formFieldFocus_ === 'text'; // a field reports its text only once it has lost the focus
+    return (isTyping || viewer.hasCommittedEdits_()) && (${expression});
+  })()`;
+  const answers = frames.map((send) =>
+    send('Runtime.evaluate', { expression: code, awaitPromise: true, returnByValue: true, userGesture: true }).then(
+      ({ result }) => result.value === true,
+      () => false, // the frame is gone
+    ),
+  );
+  return (await Promise.all(answers)).includes(true);
+}
