@@ -26,9 +26,12 @@ test('media playing in a background tab can be paused from the sidebar, and pict
   await frame.press('Control+t');
   await page.until("document.visibilityState === 'hidden'");
   expect(await frame.run(isMuted)).toBe(false);
-  await frame.run('document.exitPictureInPicture()');
-  await frame.until(isMuted);
+  await frame.until("navigator.mediaSession.playbackState === 'playing'");
+  await frame.run('document.exitPictureInPicture()'); // as the picture's own button "Back to tab" does
+  await page.until("document.visibilityState === 'visible'");
   await frame.until("!document.querySelector('video')");
+  await frame.press('Control+Tab');
+  await frame.until(isMuted);
 
   // The same, started by the page itself and from the video's own menu.
   await frame.press('Control+w');

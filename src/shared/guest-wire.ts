@@ -21,6 +21,8 @@ export const HEARS_KEYS = 'quib:hears-keys';
 export const WINDOW_HELD = 'quib:window-held';
 /** The event in the window's document that signals that no dialog blocks it any more. */
 export const WINDOW_FREE = 'quib:window-free';
+/** Event of a floating film in the window's own page: the user wants to see it in its page again. */
+export const FILM_BACK = 'quib:film-back';
 
 /**
  * `touched`: the user has clicked or typed in the current document; `written`: has typed text there. `posted`: it is the response to a

@@ -123,7 +123,7 @@ export class GuestHost {
       () => removeEventListener('pointerdown', notePress, true),
       () => removeEventListener('mousedown', leaveKeyboard),
       () => removeEventListener('beforeunload', this.#objectTo),
-      followFilm(pages.all),
+      followFilm(pages.all, ({ tabId }) => store.dispatch(selectTab(dockOf(store.getState()), tabId))),
       () => clearInterval(pictures),
       () => clearInterval(pulse),
     );

@@ -1,14 +1,17 @@
 /** Runs in a window's own page: shows the video of one of its pages in a floating picture. */
+import { FILM_BACK } from '../../shared/guest-wire.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { allCandidates } from '../peers.ts';
 import type { FilmState } from '../sent-film.ts';
 
 const FIRST_PICTURE_MS = 5000;
 const WIND_SECONDS = 10;
+const CLOSE_MS = 300;
 
 const run: PageScripts['floating-film'] = async (offer, webContentsId) => {
   if (!offer) {
     const isOpen = document.pictureInPictureElement !== null;
+    navigator.mediaSession.playbackState = 'none';
     if (isOpen) await document.exitPictureInPicture();
     return isOpen;
   }
@@ -34,7 +37,12 @@ const run: PageScripts['floating-film'] = async (offer, webContentsId) => {
     await peer.setLocalDescription();
     await allCandidates(peer);
     video.onleavepictureinpicture = end;
-    void shown.then(() => video.requestPictureInPicture()).catch(end);
+    void shown
+      .then(() => {
+        delete (document.pictureInPictureElement as HTMLElement | null)?.dataset.film; // replaced, so nobody returns to its page
+        return video.requestPictureInPicture();
+      })
+      .catch(end);
     return peer.localDescription!.toJSON();
   } catch (error) {
     end();
@@ -68,7 +76,20 @@ function followButtons(video: HTMLVideoElement, channel: RTCDataChannel, end: ()
     mediaSession.setActionHandler('seekbackward', canWind ? () => wind(-WIND_SECONDS) : null);
     mediaSession.setActionHandler('seekforward', canWind ? () => wind(WIND_SECONDS) : null);
   };
+  video.onleavepictureinpicture = async () => {
+    if (mediaSession.playbackState === 'playing' && !document.pictureInPictureElement) {
+      // The user has pressed one of the picture's own buttons: "Close", which pauses this video a moment later, or "Back to tab".
+      await new Promise((resolve) => {
+        video.onpause = resolve;
+        setTimeout(resolve, CLOSE_MS);
+      });
+      if (video.paused) channel.send('pause');
+      else video.dispatchEvent(new Event(FILM_BACK, { bubbles: true }));
+    }
+    channel.close(); // after it has sent that
+  };
   channel.onclose = async () => {
+    mediaSession.playbackState = 'none';
     for (const action of actions) mediaSession.setActionHandler(action, null);
     mediaSession.setPositionState();
     if (document.pictureInPictureElement === video) await document.exitPictureInPicture().catch(() => {});
