@@ -83,6 +83,12 @@ export class Guest {
     return this.#element?.room ?? null;
   }
 
+  /** The address that its page will request first, if it is known and still to come. */
+  get awaited(): string | null {
+    const wanted = this.state === 'announced' && this.#element?.wanted;
+    return wanted ? toEngineAddress(wanted) : null;
+  }
+
   /** The session whose storage the page will use; null if not known yet. */
   get session(): PartitionSession | null {
     return (this.#element?.page ?? this.#element?.owner)?.session ?? null;

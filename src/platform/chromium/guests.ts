@@ -164,6 +164,12 @@ export class Guests {
     void send('Target.setAutoAttach', WITH_FRAMES);
 
     const openerSession = opener?.target?.sessionId ?? this.#arrivals.get(openerId)?.sessionId;
+    // With windows of several accounts, a page whose element is not announced yet could be anyone's, and would start without the scripts of
+    // its session. So it waits for its window.
+    if (!opener && this.#sessionOfNext().every((session) => session === null)) {
+      await this.#hearWindows();
+      if (!this.#arrivals.has(targetId)) return;
+    }
     // The name arrives too late for what must be sent first: a paused page that shares its process never answers (seen in 156). So we guess
     // the session: nearly always, all windows share one; otherwise the oldest waiting element's session is the most likely.
     const [sure, likely] = opener ? [opener.session, null] : this.#sessionOfNext();
@@ -176,8 +182,9 @@ export class Guests {
     for (const { method, params } of sure?.preparations() ?? likely?.framePreparations() ?? [])
       void connection.pass(method, params, sessionId);
     arrival.scriptsOf = sure ?? likely;
+    const addresses = opener ? [] : [...this.#guests.values()].flatMap(({ awaited }) => awaited ?? []);
     for (const { scripts } of [this.#pages, arrival.scriptsOf ?? []].flat())
-      scripts.arrived(sessionId, targetId, send, { isOpened: runImmediately });
+      scripts.arrived(sessionId, targetId, send, { isOpened: runImmediately, likely: addresses });
     if (!waits) goOn();
     // Opener and new page share a process, which is blocked in "window.open" until the opener, or the frame in it, is told to continue
     // (seen in 156).

@@ -109,3 +109,22 @@ test('a script for all sessions runs in time in every window', async () => {
   end();
   other.close();
 }, 60_000);
+
+test('pages that open together while another account has a window get the scripts for their addresses in time', async () => {
+  const told: unknown[] = [];
+  const end = platform.channels.handle('sample:here', 'guest', (_sender, _word, isFirst) => told.push(isFirst));
+  const other = platform.openWindow('other');
+  await (await openGuest(platform, other, `${site.origin}/plain`)).settled();
+  await (await openGuest(platform, window, `${site.origin}/plain`)).settled();
+  const remove = platform.sessions.default.addScript('laid-sample', [''], {
+    world: 'own',
+    match: ['http://*/wanted/*'],
+  });
+  await window.contents.run(`for (let count = 0; count < 4; count++)
+    document.querySelector('main').append(own.createGuestView({ url: '${site.origin}/wanted/frame', tabId: 'b' + count }).element);
+  0`);
+  await expect.poll(() => told, { timeout: 20_000 }).toEqual([true, true, true, true]);
+  remove();
+  end();
+  other.close();
+}, 60_000);

@@ -79,14 +79,25 @@ export class LaidScripts {
     return [...new Set(names.map(({ worldName }) => worldName!))];
   }
 
-  /** A new page or frame, still paused before its first script. `isOpened`: opened by another page, which can access it already. */
-  arrived(sessionId: string, frameId: string, send: Send, { isPage = true, isOpened = false } = {}): void {
+  /**
+   * A new page or frame, still paused before its first script. `isOpened`: opened by another page, which can access it already. `likely`:
+   * the addresses it may request before the engine has reported one.
+   */
+  arrived(
+    sessionId: string,
+    frameId: string,
+    send: Send,
+    { isPage = true, isOpened = false, likely = [] as string[] } = {},
+  ): void {
     if (this.#spots.has(sessionId)) return;
     const spot: Spot = { send, top: isPage ? frameId : null, laid: new Map(), sure: new Set() };
     this.#spots.set(sessionId, spot);
     const url = this.#underway.get(frameId);
     this.#underway.delete(frameId);
-    for (const laid of this.#scripts) if (!laid.match || (url && fits(laid, url, isPage))) lay(spot, laid, isOpened);
+    // Our own scripts look at the address themselves, so one too many does no harm.
+    const isDue = (laid: Laid) =>
+      url ? fits(laid, url, isPage) : !laid.isApart && likely.some((one) => fits(laid, one, isPage));
+    for (const laid of this.#scripts) if (!laid.match || isDue(laid)) lay(spot, laid, isOpened);
   }
 
   /** The page turned out to belong to another session. */
