@@ -75,7 +75,10 @@ export function Dialog({
           ) : (
             <header className="dialog-head">
               {icon}
-              <Base.Title className="cut">{title}</Base.Title>
+              {/* Live, because a screen reader says nothing of the focus if what had it, such as a menu, disappears at the same time. */}
+              <Base.Title className="cut" aria-live="polite">
+                {title}
+              </Base.Title>
               {close}
             </header>
           )}
