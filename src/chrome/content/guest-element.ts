@@ -256,6 +256,8 @@ class ControlledGuest implements GuestView {
     if (event === 'pressed') letFieldGo();
     if (isNewDocument) this.#wantsEscape = false;
     if (event === 'fullscreen') keepEscape(payload === true && this.#wantsEscape);
+    // When Escape is held to leave full screen, Chromium 156 shows the pointer again, but still says that it is locked.
+    if (event === 'fullscreen' && !payload && this.#wantsEscape) freePointer(this.element);
     // Chromium 156 leaves this document in full screen when Escape ends a page's full screen and the window's size stays the same.
     if (event === 'fullscreen' && !payload && document.fullscreenElement === this.element)
       void document.exitFullscreen().catch(() => {}); // already leaving full screen
