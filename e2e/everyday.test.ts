@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { fillAddress, noted, openTab, until } from './harness/page.ts';
+import { fillAddress, noted, openTab, Page, until } from './harness/page.ts';
 import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
@@ -235,6 +235,25 @@ test('a PDF shows its file name, keeps browser shortcuts working, and says that 
   await frame.until("document.activeElement.matches('.find-bar input')");
   await frame.type('report');
   await frame.until("document.querySelector('.find-bar').innerText.includes('Can’t search PDFs')");
+});
+
+test('a PDF is enlarged with the pages', async () => {
+  const app = await sharedApp('https://alpha.test/paper.pdf');
+  const page = await app.tab('/paper.pdf');
+  const viewer = await until(async () => {
+    const { targetInfos } = await app.protocol.send('Target.getTargets', { filter: [{}] });
+    const frame = (targetInfos as { url: string; targetId: string }[]).find(({ url }) =>
+      url.startsWith('chrome-extension:'),
+    );
+    return frame && Page.attach(app.protocol, frame.targetId);
+  }, 'the frame that shows the file');
+  const size = "document.querySelector('pdf-viewer').viewport?.getZoom()";
+  await viewer!.until(`document.querySelector('pdf-viewer')?.loadProgress_ === 100`);
+  const before = await viewer!.run<number>(size);
+  await page.press('Control+=');
+  await viewer!.until(`${size} > ${before * 1.05}`);
+  await page.press('Control+0');
+  await viewer!.until(`${size} < ${before * 1.05}`);
 });
 
 test('what the user writes into a PDF is in the downloaded file, and is not lost without a question', async () => {

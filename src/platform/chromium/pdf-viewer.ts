@@ -1,6 +1,6 @@
 /**
- * What the user has written into a PDF file. The engine shows the file with a page of its own in a frame, and only that page knows. Its
- * parts have these names in 156; if that changes, files count as unchanged.
+ * The engine shows a PDF file with a page of its own in a frame. Only that page knows what the user has written into the file, and it does
+ * not follow our zoom. Its parts have these names in 156; if that changes, files count as unchanged and keep their size.
  */
 import { PDF_IS_CHANGED } from '../../shared/page-questions.ts';
 import type { PageChannels } from './channels.ts';
@@ -11,6 +11,14 @@ export function answerAboutPdfs(channels: PageChannels): void {
   channels.handle(PDF_IS_CHANGED, 'guest', ({ contents }) =>
     (contents as Page).inChangedPdf('isTyping || !dataset.saved'),
   );
+}
+
+const VIEWER = `(location.protocol === 'chrome-extension:' && document.querySelector('pdf-viewer'))`;
+
+/** Enlarges an open file by this factor, from whatever size it has. */
+export function enlargePdf(frames: Send[], factor: number): void {
+  const expression = `${VIEWER} && ${VIEWER}.viewport.setZoom(${VIEWER}.viewport.getZoom() * ${factor})`;
+  for (const send of frames) send('Runtime.evaluate', { expression }).catch(() => {}); // the frame is gone
 }
 
 /** Saves the open file with the user's changes. False if there are none. */
@@ -27,7 +35,7 @@ export const saveChangedPdf = (page: Page, name: string): Promise<boolean> =>
 /** Evaluates the expression in the viewer among these frames. False if there is none, or the file has not been changed. */
 export async function inChangedPdf(frames: Send[], expression: string): Promise<boolean> {
   const code = `(async () => {
-    const viewer = location.protocol === 'chrome-extension:' && document.querySelector('pdf-viewer');
+    const viewer = ${VIEWER};
     if (!viewer) return false;
     const { dataset } = document.documentElement;
     await viewer.currentController.getSelectedText(); // answered after everything that the file has reported so far
