@@ -124,6 +124,25 @@ test("closing a window or popup with an open dialog does not block typing in its
   await hears('b');
 });
 
+test('a hidden page that has something to say or ask is marked, and holds no other page until it asks', async () => {
+  const app = await sharedApp('https://alpha.test/page?title=Asks');
+  const frame = await app.window();
+  const page = await app.tab('Asks');
+  await openTab(frame, 'beta.test/page?title=Other');
+  await (await app.tab('Other')).until("document.visibilityState === 'visible'");
+  // Messages hold neither the page nor others of its site, which share its process. They stay after a reload.
+  await page.run("setTimeout(() => { alert('Pump 1 stopped'); alert('Pump 2 stopped'); location.reload(); }); 0");
+  await page.until("performance.getEntriesByType('navigation')[0].type === 'reload'");
+  await page.run("setTimeout(() => { document.title = confirm('Start the pumps?'); }); 0");
+  await frame.click('[aria-label^="Waiting for your answer"]');
+  for (const text of ['Pump 1 stopped', 'Pump 2 stopped', 'Start the pumps?']) {
+    await frame.until(`document.querySelector('.page-dialog p')?.textContent === '${text}'`);
+    await frame.click('.page-dialog .primary');
+  }
+  await page.until("document.title === 'true'");
+  await frame.until("!document.querySelector('.pip.asking')");
+});
+
 test('a page stuck in a loop or in endless dialogs can be navigated away from', async () => {
   const app = await sharedApp('https://alpha.test/page?title=First');
   const frame = await app.window();

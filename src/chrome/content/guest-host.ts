@@ -334,7 +334,8 @@ export class GuestHost {
     const asked = new Map<string, boolean>();
     const { all = [], notifying = [] } = (await ask('pages-at-work')) ?? {};
     const atWork = [...all, ...notifying];
-    const isInUse = (id: string, page: TabPage) => page.floats || page.written || asked.get(id) || page.isAmong(atWork);
+    const isInUse = (id: string, page: TabPage) =>
+      page.floats || page.written || waitsForAnswer(page.frame, page.view.url) || asked.get(id) || page.isAmong(atWork);
     while (true) {
       const state = store.getState();
       const evicted = tabsToEvict(

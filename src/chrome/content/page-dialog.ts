@@ -7,6 +7,7 @@ import { sharedTime } from '../../shared/press-time.ts';
 import { keepOutOfFullScreen } from '../ui/full-screen.ts';
 import { keepTabInside } from '../ui/overlay/focus.ts';
 import { isPageCovered } from '../ui/page-covered.ts';
+import { setDockQuestion } from '../state/dock-status.ts';
 import { lastKept } from './keyboard/page-to-come.ts';
 import { questionHasEnded } from './keyboard/under-question.ts';
 import { siteName } from '../ui/site-names.ts';
@@ -26,6 +27,8 @@ export type PageDialog = {
   press?: (key: TimedKey) => void;
   /** There is no page to be seen below. */
   isAlone?: boolean;
+  /** The page is hidden and has gone on. Its message stays, even if the page reloads itself. */
+  isUnseen?: boolean;
 };
 
 /** Questions of our own, each with its two answers. A hasty key press means the second. */
@@ -74,7 +77,7 @@ export const askToResend = async (guest: HTMLElement, isMissing = false): Promis
 /** Resolves to the text of a prompt, "" for a plain OK, and null for Cancel or a page that went away. */
 export function askOverPage(
   guest: HTMLElement,
-  { kind, text, url, initial, press, isAlone = false }: PageDialog,
+  { kind, text, url, initial, press, isAlone = false, isUnseen = false }: PageDialog,
 ): Promise<string | null> {
   const { promise, resolve } = Promise.withResolvers<string | null>();
   const box = document.createElement('dialog');
@@ -107,6 +110,9 @@ export function askOverPage(
   form.append(title, words, ...(field ? [field] : []), buttons);
   box.append(form);
 
+  const place = guest.closest<HTMLElement>('[data-tab-frame]');
+  const tellDock = () =>
+    place && setDockQuestion(place.dataset.tabFrame!, place.querySelector('.page-dialog') !== null);
   const returnsTo = isAlone && document.activeElement instanceof HTMLElement ? document.activeElement : guest;
   const noteEnd = box.matches(LEAVING) ? noteQuestion(box) : null;
   const typed = (press || noteEnd) && !field ? keepText(box) : []; // users type a prompt's answer right away
@@ -116,12 +122,14 @@ export function askOverPage(
     const isTyped = typed.some(({ key }) => beginsText(key)); // an Enter on its own was too hasty an answer
     noteEnd?.(isTyped);
     box.remove();
+    tellDock();
     returnsTo.focus();
     resolve(answer);
     if (isTyped) for (const key of typed) press?.(key);
   };
-  const gone = (event: Event & { isTopLevel?: boolean }) => {
-    if (event.isTopLevel !== false) end(null);
+  const gone = (event: Event & { isTopLevel?: boolean; url?: string }) => {
+    const isReload = event.type === 'loadcommit' && URL.parse(event.url ?? '')?.origin === URL.parse(url)?.origin;
+    if (event.isTopLevel !== false && !(isUnseen && isReload)) end(null);
   };
   for (const name of GONE) guest.addEventListener(name, gone);
   // The palette and menus keep focus and return it when they close. A page inside a dialog is not covered by the dialog.
@@ -147,6 +155,7 @@ export function askOverPage(
   });
   guest.after(box); // in the page's frame, so that it moves with the page
   box.show();
+  tellDock();
   const stopKeeping = keepOutOfFullScreen(() => box.checkVisibility());
   if (box.checkVisibility()) document.exitPointerLock();
   takeFocus();

@@ -34,6 +34,9 @@ type Guest = {
   isAsking(text: string): Promise<boolean>;
 };
 
+/** A page that calls for attention in a loop has to wait. */
+const MOST_UNSEEN = 10;
+
 export class PageWishes {
   /** Set for a page whose tab was closed: it gets nothing. */
   rests = false;
@@ -43,6 +46,10 @@ export class PageWishes {
   /** The page's permission requests, until they are answered. */
   readonly #permissions = new Map<number, PermissionEvent['request']>();
   #last = 0;
+  /** Settles with the page's last question so far. */
+  #answered: Promise<unknown> = Promise.resolve();
+  /** Messages of a hidden page that nobody has seen yet. */
+  #unseen = 0;
   /** The address that the page shows, as the engine reports it, in order with the questions. */
   #committed = '';
 
@@ -94,12 +101,23 @@ export class PageWishes {
     if (this.rests || !this.#guest.isThere()) return dialog.cancel();
     const reloads = text === RELOAD_QUESTION;
     const isLeaving = kind === 'confirm' && (reloads || text === LEAVE_QUESTION);
-    const answer = isLeaving
-      ? (await askToLeave(element, { url, reloads }))
-        ? ''
-        : null
-      : await askOverPage(element, { kind, text, url, initial, press: (typed) => this.#guest.press(typed) });
-    if (answer === null) dialog.cancel();
+    // The site's other pages share the process and would stand still, with nothing to be seen there. So a message of a hidden page does not
+    // hold the page, and stays until somebody sees it.
+    const isUnseen = kind === 'alert' && this.#unseen < MOST_UNSEEN && !element.checkVisibility();
+    if (isUnseen) {
+      this.#unseen++;
+      dialog.ok();
+    }
+    const ask = async () => {
+      if (isLeaving) return (await askToLeave(element, { url, reloads })) ? '' : null;
+      const press = isUnseen ? undefined : (typed: TimedKey) => this.#guest.press(typed);
+      return askOverPage(element, { kind, text, url, initial, press, isUnseen });
+    };
+    const asked = this.#answered.then(() => (this.rests || !this.#guest.isThere() ? null : ask()));
+    this.#answered = asked;
+    const answer = await asked;
+    if (isUnseen) this.#unseen--;
+    else if (answer === null) dialog.cancel();
     else dialog.ok(answer);
   }
 

@@ -1,4 +1,4 @@
-/** What the icons of tabs and apps tell about their pages: a failed one, and one that plays. The content host writes it. */
+/** What the icons of tabs and apps tell about their pages: a failed one, one that asks something, and one that plays. */
 import { host } from '#host';
 import type { MediaEntry } from '../../shared/bridge/media.ts';
 import { type ContentId, tabIdForWebContents } from './refs.ts';
@@ -9,10 +9,12 @@ export type DockMedia = { state: 'playing' | 'paused'; webContentsId?: number };
 export type DockStatus = {
   revision: number;
   failures: ReadonlyMap<string, DockFailure>;
+  /** Tabs whose page waits for an answer. */
+  questions: ReadonlySet<string>;
   media: ReadonlyMap<string, DockMedia>;
 };
 
-let status: DockStatus = { revision: 0, failures: new Map(), media: new Map() };
+let status: DockStatus = { revision: 0, failures: new Map(), questions: new Set(), media: new Map() };
 const recoveries = new Map<string, () => void>();
 const listeners = new Set<() => void>();
 
@@ -35,6 +37,14 @@ export function clearDockFailure(tabId: string): void {
   publish({ failures: only(status.failures, (id) => id !== tabId) });
 }
 
+export function setDockQuestion(tabId: string, isAsking: boolean): void {
+  if (status.questions.has(tabId) === isAsking) return;
+  const questions = new Set(status.questions);
+  if (isAsking) questions.add(tabId);
+  else questions.delete(tabId);
+  publish({ questions });
+}
+
 export function recoverDockTab(tabId: string): void {
   recoveries.get(tabId)?.();
 }
@@ -44,7 +54,9 @@ export function pruneDockStatuses(liveTabIds: Iterable<string>): void {
   for (const id of [...recoveries.keys()]) if (!live.has(id)) recoveries.delete(id);
   const failures = only(status.failures, (id) => live.has(id));
   const media = only(status.media, (id) => live.has(id));
-  if (failures.size < status.failures.size || media.size < status.media.size) publish({ failures, media });
+  const questions = status.questions.intersection(live);
+  if (failures.size < status.failures.size || questions.size < status.questions.size || media.size < status.media.size)
+    publish({ failures, questions, media });
 }
 
 export function setDockMedia(entries: MediaEntry[], contentIds: ContentId[]): void {

@@ -1,4 +1,4 @@
-import { CircleAlert, Pause, Play } from 'lucide-react';
+import { CircleAlert, MessageCircleMore, Pause, Play } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, type PointerEvent, useSyncExternalStore } from 'react';
 import {
   type DockStatus,
@@ -7,19 +7,34 @@ import {
   subscribeDockStatus,
   toggleDockMedia,
 } from '../state/dock-status.ts';
+import { selectTab } from '../state/app-model.ts';
+import { useStore } from '../state/store-context.ts';
+import { useDock } from './use-dock.ts';
 
 export const useDockStatus = (): DockStatus => useSyncExternalStore(subscribeDockStatus, dockStatusSnapshot);
 
-/** Small buttons on the icon of some tabs, which lead to the page that failed and to the one that is playing. */
+/** Small buttons on the icon of some tabs, which lead to the page that failed, asks something, or is playing. */
 export function StatusPips({ tabIds }: { tabIds: string[] }) {
-  const { failures, media } = useDockStatus();
+  const { failures, questions, media } = useDockStatus();
+  const active = useStore(({ activeTabId }) => activeTabId);
+  const change = useDock();
   const failed = tabIds.find((id) => failures.has(id));
+  const asking = tabIds.find((id) => questions.has(id) && id !== active);
   const playing = tabIds.find((id) => media.has(id));
   return (
     <>
       {failed ? (
         <Pip className="failed" label="Page error — reload" onAct={() => recoverDockTab(failed)}>
           <CircleAlert />
+        </Pip>
+      ) : null}
+      {asking ? (
+        <Pip
+          className="asking"
+          label="Waiting for your answer — show"
+          onAct={() => change((dock) => selectTab(dock, asking))}
+        >
+          <MessageCircleMore />
         </Pip>
       ) : null}
       {playing ? (
