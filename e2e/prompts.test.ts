@@ -121,6 +121,26 @@ test("pointer lock can be allowed with the keyboard, and blocked again in the si
   await page.until("document.title === 'NotAllowedError'");
 });
 
+test('a full-screen game that asks for the keyboard gets the shortcuts of the browser', async () => {
+  const app = await sharedApp('https://alpha.test/page?title=Duck');
+  const page = await app.tab('Duck');
+  await page.run(`document.body.innerHTML = '<button id="play" style="font-size: 60px">Play</button>'; globalThis.keys = [];
+    onkeydown = ({ key }) => keys.push(key);
+    play.onclick = async () => {
+      await document.documentElement.requestFullscreen();
+      await navigator.keyboard.lock();
+      document.title = 'Plays';
+    }; 0`);
+  await page.click('#play');
+  await page.until("document.title === 'Plays'");
+  for (const key of ['r', 'w', 'n']) await page.press(`Control+${key}`);
+  await page.until("keys.join() === 'r,w,n'");
+  expect(await app.windows()).toHaveLength(1);
+  await page.run('document.exitFullscreen()');
+  await page.press('Control+r');
+  await page.until("document.title === 'Duck'");
+});
+
 test('a prompt closes with the embedded page that asks, whose crash leaves the page around it alone', async () => {
   const app = await sharedApp('https://alpha.test/page?title=Around');
   const frame = await app.window();

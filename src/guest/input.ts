@@ -2,6 +2,7 @@
 
 import { FIRST_SECRET_KEY, type FoundLink } from '../shared/guest-reports.ts';
 import { habitualCommand, isHeld, keyToCommand, opensWindow, PAGES_FIRST, TAKES_KEYBOARD } from '../shared/keys.ts';
+import { FULL_SCREEN_KEYS } from '../shared/page-questions.ts';
 import { beginsText, letterKey, passedOn, wasKept } from '../shared/page-key.ts';
 import { pastTime, sharedTime } from '../shared/press-time.ts';
 import { report } from './report.ts';
@@ -82,6 +83,11 @@ export function reportInput({
     report('quib:shortcut', 'focus-omni', time(event));
     awaySince = time(event);
   };
+  /** The keys that a full-screen page has asked for, such as Ctrl+R in a game where Ctrl ducks and R reloads. */
+  let kept: string[] | null = null;
+  quibHost.on(FULL_SCREEN_KEYS, (codes) => (kept = codes as string[] | null));
+  const isKept = ({ code }: KeyboardEvent) =>
+    kept !== null && document.fullscreenElement !== null && (kept.length === 0 || kept.includes(code));
   // Text that was not typed key by key: pasted with the mouse, dropped, or composed from several keys.
   addEventListener('input', (event) => {
     const field = event.target as HTMLInputElement;
@@ -106,7 +112,7 @@ export function reportInput({
     if (!event.isTrusted || event.key === 'Unidentified') return; // "Unidentified" carries one of our editing commands
     const { key, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, repeat } = event;
     if (control || meta || alt || /^(F\d+|Browser.+)$/.test(key)) hearWhereItEnds(event);
-    const command = shortcuts ? keyToCommand(event) : null;
+    const command = shortcuts && !isKept(event) ? keyToCommand(event) : null;
     if (event.timeStamp < deafUntil || (command && isVoid(event))) {
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -135,9 +141,9 @@ export function reportInput({
     noteTyped(event);
     if (isLate(event) && (control || meta || alt || /^(F\d+|Escape)$/.test(key))) return; // the window's keys
     const presses = key === 'Enter' || key === ' ';
-    const details = { key: { key, meta, control, shift, alt, repeat }, ...(presses && whatLiesThere(event)) };
-    report('quib:input', 'keyDown', details, time(event));
-    if (windowKeys && opensWindow(event, isMac)) awaySince = time(event);
+    const told = isKept(event) ? undefined : { key, meta, control, shift, alt, repeat };
+    report('quib:input', 'keyDown', { key: told, ...(presses && whatLiesThere(event)) }, time(event));
+    if (told && windowKeys && opensWindow(event, isMac)) awaySince = time(event);
   };
   addEventListener('keydown', hearFirst, first);
   globalThis.quibHearKey = (event) => {
@@ -156,7 +162,7 @@ export function reportInput({
   );
   // Handles each key after all other listeners, so that the page can use it first.
   function hearLast(event: KeyboardEvent): void {
-    const isLeft = shortcuts && event.isTrusted && !event.defaultPrevented && !isVoid(event);
+    const isLeft = shortcuts && event.isTrusted && !event.defaultPrevented && !isVoid(event) && !isKept(event);
     const command = isLeft ? (keyToCommand(event) ?? habitualCommand(event, isMac)) : null;
     if (command) {
       if (command !== 'stop') event.preventDefault(); // Escape also closes whatever the page has open

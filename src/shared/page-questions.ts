@@ -33,8 +33,8 @@ type KeyAct = Modifiers & {
   keyCode: number;
 };
 
-/** Whether the page receives the Escape key while it is full screen. */
-export const KEEP_ESCAPE = 'quib:keep-escape';
+/** The keys that the page receives while it is full screen, by their positions. An empty list means all; null means none. */
+export const FULL_SCREEN_KEYS = 'quib:full-screen-keys';
 
 /** The keyboard layout, as pairs of a key's position and its character. */
 export const KEYBOARD_LAYOUT = 'quib:keyboard-layout';

@@ -1,8 +1,9 @@
 /**
- * Games and remote desktops want Escape for themselves while they fill the screen. Chromium 156 refuses that to embedded pages, so the
- * window's own page keeps the key for them. Holding Escape still leaves full screen. Other keys stay the browser's.
+ * Games and remote desktops want Escape and the browser's shortcuts for themselves while they fill the screen. Chromium 156 refuses that to
+ * embedded pages, so the window's own page keeps Escape for them, and our own script leaves them the shortcuts. Holding Escape still leaves
+ * full screen.
  */
-import { KEEP_ESCAPE } from '../../shared/page-questions.ts';
+import { FULL_SCREEN_KEYS } from '../../shared/page-questions.ts';
 import type { PageHost } from '../../shared/quib-host.ts';
 import { standIn } from '../stand-in.ts';
 
@@ -12,8 +13,7 @@ export function offerKeyboardLock(host: PageHost): void {
   const { Keyboard } = globalThis as { Keyboard?: { prototype: Keyboard } };
   if (!Keyboard || top !== window) return;
   standIn(Keyboard.prototype, 'lock', () => async (keys) => {
-    const wanted = keys && [...keys].map(String);
-    host.send(KEEP_ESCAPE, !wanted || wanted.length === 0 || wanted.includes('Escape'));
+    await host.invoke(FULL_SCREEN_KEYS, [...(keys ?? [])].map(String));
   });
   standIn(
     Keyboard.prototype,
@@ -21,7 +21,7 @@ export function offerKeyboardLock(host: PageHost): void {
     (engine) =>
       function () {
         engine.call(this);
-        host.send(KEEP_ESCAPE, false);
+        void host.invoke(FULL_SCREEN_KEYS, null);
       },
   );
 }

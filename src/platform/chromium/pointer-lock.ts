@@ -1,10 +1,10 @@
 /**
- * Pages that want the mouse or Escape for themselves. Their element locks it once the user has allowed that, and reports what happens
+ * Pages that want the mouse or keys for themselves. Their element locks it once the user has allowed that, and reports what happens
  * then.
  */
 import {
   FREE_POINTER,
-  KEEP_ESCAPE,
+  FULL_SCREEN_KEYS,
   LOCK_POINTER,
   LOCKED_INPUT,
   type LockedInput,
@@ -53,8 +53,12 @@ export function servePointerLocks(channels: PageChannels): void {
     const page = contents as Page;
     if (holders.has(page)) page.element?.tell('free-pointer');
   });
-  channels.listen(KEEP_ESCAPE, { pages: 'all' }, ({ contents, frame }, isWanted) => {
-    if (frame.top) (contents as Page).element?.tell('keep-escape', isWanted === true);
+  channels.handle(FULL_SCREEN_KEYS, { pages: 'all' }, async ({ contents, frame }, codes) => {
+    if (!frame.top) return;
+    const kept = Array.isArray(codes) ? codes.map(String) : null;
+    const page = contents as Page;
+    page.element?.tell('keep-escape', kept !== null && (kept.length === 0 || kept.includes('Escape')));
+    await page.send(FULL_SCREEN_KEYS, kept); // to our own script, which leaves the page these keys
   });
 }
 
