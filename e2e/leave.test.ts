@@ -95,6 +95,28 @@ test('every way to leave a page with a beforeunload handler asks before typed te
   await expect.poll(() => app.tabs(), { timeout: 20_000 }).toEqual([expect.stringContaining('quibnet.test/home')]);
 });
 
+test('an editor from another site inside a page is asked too before typed text is lost', async () => {
+  const app = await sharedApp('https://alpha.test/page?title=Course');
+  const frame = await app.window();
+  const page = await app.tab('Course');
+  await page.run(`new Promise((loaded) => {
+    document.body.innerHTML = '<iframe src="https://beta.test/leave" style="width: 90vw; height: 300px"></iframe>';
+    document.querySelector('iframe').onload = () => loaded(0);
+  })`);
+  await page.click('iframe');
+  await page.press('Tab');
+  await page.type('work');
+  await page.press('Control+r');
+  await asksToLeave(frame, 'Reload');
+  await frame.press('Enter');
+  await page.run("history.pushState(null, '', '?title=Course&part=2'); 0");
+  await page.press('Alt+ArrowLeft'); // within the document
+  await page.until("!location.search.includes('part')");
+  await page.press('Control+w');
+  await asksToLeave(frame);
+  await frame.press('Escape');
+});
+
 test('hibernating, signing out, and closing a popup also ask before typed text is lost', async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(

@@ -17,6 +17,9 @@ declare global {
   var quibMinds: (way: Way) => boolean;
   var quibHoldsWork: () => boolean | Promise<boolean>;
   var quibWouldMiss: (way: Way) => boolean | Promise<boolean>;
+  var quibStaysHere: (way: Way) => boolean;
+  /** The same question to a document of another site in the page, which the page's main document can't reach. */
+  var quibFrameMinds: () => boolean;
   /** Whether we have already sent the page its "beforeunload". Frames of the same site read this from each other. */
   var quibTold: boolean | undefined;
 }
@@ -39,6 +42,7 @@ export function guardWork(): void {
   globalThis.quibMinds = (way) => !staysHere(way) && (wantsToStay() || unsavedRecordings().includes('live'));
   globalThis.quibHoldsWork = () =>
     wantsToStay() || hasFilledField() || unsavedRecordings().length > 0 || isChangedPdf();
+  globalThis.quibStaysHere = staysHere;
   globalThis.quibWouldMiss = (way) =>
     !staysHere(way) && (wantsToStay() || hasFilledForm() || unsavedRecordings().length > 0 || isChangedPdf());
   for (const question of ['quibMinds', 'quibWouldMiss'] satisfies LeaveQuestion[])
@@ -63,13 +67,26 @@ export function guardWork(): void {
   });
 }
 
+/** In a frame. Frames that belong to the site around them are asked by it. */
+export function guardFrame(): void {
+  globalThis.quibFrameMinds = () => !isWithinReach(window.parent) && objects(window);
+}
+
+const isWithinReach = (view: Window): boolean => {
+  try {
+    return Boolean(view.document);
+  } catch {
+    return false;
+  }
+};
+
 /** Whether the page objects to being left. It may close right afterwards, so typed text is reported first. */
 function wantsToStay(): boolean {
   globalThis.quibTellWriting?.();
   return objects(window) || unsavedRecordings().includes('running');
 }
 
-/** Asks the page and its same-site frames; others can't be reached from here. */
+/** Asks the page and its same-site frames. The main process asks the others (`quibFrameMinds`). */
 function objects(view: Window): boolean {
   if (!view.navigator.userActivation.hasBeenActive) return false;
   (view as unknown as typeof globalThis).quibTold = true;

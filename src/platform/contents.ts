@@ -196,6 +196,8 @@ export interface Contents extends Source<ContentsEvents> {
   halt(): Promise<unknown>;
   /** Whether the developer tools have paused the page. Its keys then go to the engine. */
   isPaused(): Promise<boolean>;
+  /** Whether a document from another site in the page objects to the page's end, such as an editor. */
+  framesMind(): Promise<boolean>;
   back(): void;
   forward(): void;
   /** Goes to `url` as if the tab had never been to its current page. */

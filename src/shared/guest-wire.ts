@@ -77,6 +77,8 @@ export type GuestRequest =
   | ['heard', string, number]
   /** Whether the developer tools have paused the page. */
   | ['paused', string, number]
+  /** Whether a document from another site in the page objects to the page's end. */
+  | ['frames-mind', string, number]
   /** Whether the page itself asks the user this, or a frame that may not. */
   | ['asker', string, number, text: string]
   | ['edit', string, 'cut' | 'copy' | 'paste']

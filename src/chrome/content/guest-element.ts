@@ -311,6 +311,10 @@ class ControlledGuest implements GuestView {
     await Promise.race([runs, isPaused.then((paused) => paused || runs)]);
   }
 
+  framesMind(): Promise<boolean> {
+    return this.#answer((id) => ['frames-mind', this.token, id]) as Promise<boolean>;
+  }
+
   async objects(question: LeaveQuestion, way: string | number | null): Promise<boolean> {
     const code = `!dispatchEvent(new CustomEvent('${question}', { cancelable: true, detail: ${JSON.stringify(way)} }))`;
     const [objects] = await this.element.executeScript({ code, runAt: 'document_start' });

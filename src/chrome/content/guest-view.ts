@@ -86,6 +86,8 @@ export interface GuestView {
   answers(): Promise<void>;
   /** Asks the current page whether it objects to `way`. Also works while the next page is pending. */
   objects(question: LeaveQuestion, way: string | number | null): Promise<boolean>;
+  /** Asks the documents of other sites in the page whether they object to its end. */
+  framesMind(): Promise<boolean>;
   /** Tells the main process whether the page is unresponsive. */
   setHanging(hanging: boolean): void;
   setMuted(muted: boolean): void;

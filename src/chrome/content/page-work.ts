@@ -26,14 +26,14 @@ export async function minds(
   if (end === 'sleep' && view.written) return true;
   const late = new Promise<null>((resolve) => setTimeout(resolve, patience, null));
   const question = end === 'tab' ? 'quibMinds' : 'quibWouldMiss';
-  const answer = view
-    .heard()
-    .then(() => (view.loading ? view.objects(question, way) : view.run(`${question}(${JSON.stringify(way)})`)))
-    .then(
-      (answer) => answer === true,
-      () => false,
-    );
-  return Promise.race([answer, late]);
+  const to = JSON.stringify(way);
+  const ask = async () => {
+    await view.heard();
+    if (view.loading) return view.objects(question, way);
+    if ((await view.run(`${question}(${to})`)) === true) return true;
+    return !(way !== null && (await view.run(`quibStaysHere(${to})`))) && view.framesMind();
+  };
+  return Promise.race([ask().catch(() => false), late]);
 }
 
 /**

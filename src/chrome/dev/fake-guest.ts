@@ -63,6 +63,7 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
     run: async () => null,
     async answers() {},
     objects: async () => false,
+    framesMind: async () => false,
     setHanging() {},
     setMuted() {},
     rest() {},

@@ -13,7 +13,7 @@ import { hideName } from '../hidden-name.ts';
 import { hideAds } from '../hide-ads.ts';
 import { forEachDocument, installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
-import { guardWork, tellEndOnce } from '../leave.ts';
+import { guardFrame, guardWork, tellEndOnce } from '../leave.ts';
 import { keepOutside } from '../outside.ts';
 import { reportPageState, reportPrinting } from '../page-state.ts';
 import { watchLogins } from '../passwords/watch.ts';
@@ -61,6 +61,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
     takeFocusAgain();
     obeyInFrame();
     if (location.protocol === 'chrome-extension:') noteSavedPdf();
+    else guardFrame();
   }
   if (window.top === window) {
     reportPageState(new URL(trust.serviceOrigin).hostname);

@@ -53,7 +53,7 @@ export async function savePages(shell: Shell, window: Window): Promise<void> {
 export const holdsWork = (page: Contents): Promise<boolean> =>
   Promise.race([
     page.run('quibHoldsWork()', { world: OWN_WORLD }).then(
-      (answer) => answer !== false,
+      (answer) => answer !== false || page.framesMind(),
       (error) => !isPageGone(error),
     ),
     delay(HEARING_MS, true, { ref: false }),

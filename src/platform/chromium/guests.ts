@@ -441,6 +441,10 @@ export class Guests {
         const [, , id] = message;
         return void page.isPaused().then((paused) => owner.send(GUEST_PORT, 'answer', token, [id, true, paused]));
       }
+      case 'frames-mind': {
+        const [, , id] = message;
+        return void page.framesMind().then((mind) => owner.send(GUEST_PORT, 'answer', token, [id, true, mind]));
+      }
       case 'run': {
         const [, , id, script, inPage] = message;
         const answer = (ok: boolean, value: unknown) => owner.send(GUEST_PORT, 'answer', token, [id, ok, value]);

@@ -66,6 +66,8 @@ export type GuestElement = {
 
 /** The focus leaves a page in steps. On a busy machine, its last keys can arrive this long after the page was hidden. */
 const LAST_KEYS_MS = 5000;
+/** How long the frames of a page may take to object to its end. One that hangs holds up nobody. */
+const FRAMES_MS = 2000;
 const UNKNOWN_SCHEME = -302;
 
 export class Page extends Emitter<ContentsEvents> implements Contents {
@@ -551,6 +553,19 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   ourWorldIn(frameId: string): Place | null {
     return this.#frames?.places().find(({ frame }) => frame.id === frameId) ?? null;
+  }
+
+  async framesMind(): Promise<boolean> {
+    const { promise, resolve } = Promise.withResolvers<boolean>();
+    const asked = (this.#frames?.places() ?? []).map(async ({ frame, contextId, send }) => {
+      if (frame.top) return;
+      const params = { contextId, expression: 'globalThis.quibFrameMinds?.() === true', returnByValue: true };
+      const { result } = await send('Runtime.evaluate', params);
+      if (result.value === true) resolve(true);
+    });
+    void Promise.allSettled(asked).then(() => resolve(false));
+    const late = setTimeout(resolve, FRAMES_MS, false);
+    return promise.finally(() => clearTimeout(late));
   }
 
   sendToFrames(method: string, params: Fields): void {

@@ -128,6 +128,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   interrupt = cannot('end a script');
   halt = cannotYet('end a script');
   isPaused = async () => false;
+  framesMind = async () => false;
   back = cannot('go back');
   forward = cannot('go forward');
   undo = cannot('go back');
