@@ -239,6 +239,26 @@ test('text from a later step of a form is restored in that step, not in the firs
   await again.until("document.querySelector('textarea').value === 'Two strokes'");
 });
 
+test('text that the page has again after a crash causes no prompt', async () => {
+  const app = await sharedApp('https://alpha.test/editor');
+  const page = await app.tab('/editor');
+  await page.click('#text');
+  await page.type('Dear Ada, how are yo');
+  await page.run("history.replaceState(null, '', '?text=Dear+Ada,+how+are+you')"); // the server has saved it
+  await page.type('u');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
+  page.crash();
+  const frame = await app.window();
+  await frame.click('.trouble.crashed button');
+  const again = await app.tab('/editor');
+  await again.until("document.readyState === 'complete'");
+  await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
+  await again.click('h1');
+  await again.run('window.isOld = true');
+  await frame.press('F5');
+  await again.until('!window.isOld');
+});
+
 test('a note that the page saved itself causes no prompt', async () => {
   const app = await sharedApp(LETTER);
   const page = await app.tab('/letter');

@@ -296,9 +296,10 @@ export const pages: Record<string, Page> = {
     script: 'onbeforeunload = (event) => event.preventDefault();',
   },
   '/editor': {
-    about: 'Sends its text after each pause to a server that answers with the status ?code=, and looks at nothing else',
+    about:
+      'Sends its text after each pause to a server that answers with the status ?code=, and looks at nothing else; begins with ?text=',
     body: ({ url }) =>
-      `<div id="text" contenteditable aria-label="Text" style="border: 1px solid; min-height: 4em"></div><p id="said"></p>
+      `<div id="text" contenteditable aria-label="Text" style="border: 1px solid; min-height: 4em">${url.searchParams.get('text') ?? ''}</div><p id="said"></p>
       <script>let pause;
         text.oninput = () => {
           said.textContent = '';

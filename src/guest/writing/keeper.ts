@@ -34,8 +34,8 @@ const MOST_TYPED = 100;
 /** To fill a place that already has text, we borrow the focus for a moment. The user must not be typing. */
 const CALM_MS = 1000;
 
-/** `returns`: how often we have returned the focus to it. */
-type Waiting = WrittenField & { tries: number; returns: number };
+/** `returns`: how often we have returned the focus to it. `isPages`: the page itself has brought the text again, so nothing can be lost. */
+type Waiting = WrittenField & { tries: number; returns: number; isPages?: boolean };
 
 export class Keeper {
   readonly #watched = new WeakSet<Document>();
@@ -188,7 +188,7 @@ export class Keeper {
     let room = MOST_TEXT;
     const fields: WrittenField[] = this.#waiting
       .filter(isUnfilled)
-      .map(({ tries: _, returns: __, ...field }) => ({ ...field, is: 'waiting' }));
+      .map(({ tries: _, returns: __, isPages: ___, ...field }) => ({ ...field, is: 'waiting' }));
     for (const [place, before] of written()) {
       if (!place.isConnected || fields.length >= MOST_FIELDS) continue;
       const known = this.#describe(place);
@@ -256,8 +256,9 @@ export class Keeper {
       const before = isHeld ? '' : textOf(place);
       if (this.#touched.has(place) || (!isHeld && field.tries >= MOST_TRIES)) done.add(field);
       else if (isHeld || (mayReplace(place, field) && (await fill(place, field.value, isCalm)))) {
+        if (isUnfilled(field)) field.isPages = isHeld && isFromPage(place);
         field.tries = isHeld ? Math.max(1, field.tries) : field.tries + 1;
-        if (!written().has(place)) {
+        if (!(isHeld && field.isPages) && !written().has(place)) {
           written().set(place, before);
           report('quib:written');
         }
@@ -269,6 +270,10 @@ export class Keeper {
 }
 
 const isUnfilled = ({ tries }: Waiting): boolean => tries === 0;
+
+/** Whether the text comes from the page, and not from the engine, which fills fields after a history step. */
+const isFromPage = (place: Place): boolean =>
+  !('value' in place) || (place as HTMLInputElement).defaultValue === place.value;
 
 const linesIn = (place: Place): string =>
   place.isContentEditable && !place.editContext ? place.innerText : writtenIn(place);
