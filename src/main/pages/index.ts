@@ -58,7 +58,7 @@ export const pages: Capability = {
     if (!isPrivate) logLoads(guest);
     followOutsideLinks(shell, guest);
     followPageMenu(context, guest);
-    followPdfs(win, guest);
+    followPdfs(context, guest);
   },
   popupOpened(context, popup, _opener, tab) {
     const { shell, win } = context;
@@ -67,7 +67,7 @@ export const pages: Capability = {
     keepZoom(shell, popup);
     followOutsideLinks(shell, popup);
     followPageMenu(context, popup);
-    followPdfs(win, popup);
+    followPdfs(context, popup);
   },
   refusesWindow: ({ shell }, opener, { url }) => refusesOutsideLink(shell, opener, url),
 };

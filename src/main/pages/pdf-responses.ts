@@ -1,17 +1,17 @@
 /** Which pages are PDF files, by what their servers answered. Their windows then offer to save and print them. */
-import type { Contents, Window } from '../../platform/index.ts';
+import type { Contents } from '../../platform/index.ts';
 import { sanitizeDownloadFilename } from '../downloads/index.ts';
-import { tell } from '../shell/index.ts';
+import type { ShellWindowContext } from '../shell/index.ts';
 
 const PDF = 'application/pdf';
 /** URL endings that show how a server generates the file. */
 const PROGRAM = /\.(?:aspx?|cgi|do|html?|jsp|php)$/i;
 
-export function followPdfs(window: Window, guest: Contents): void {
+export function followPdfs(context: ShellWindowContext, guest: Contents): void {
   let navigationId = 0;
   const say = (name: string | null) => {
     const document = name === null ? null : { mimeType: PDF, filename: name };
-    tell(window, 'vantle:pdf-response', { webContentsId: guest.id, navigationId, document });
+    context.send('vantle:pdf-response', { webContentsId: guest.id, navigationId, document });
   };
   guest.on('committed', ({ url, mimeType, mainFrame, sameDocument }) => {
     if (!mainFrame || sameDocument) return;
