@@ -1,8 +1,10 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { HOST_WORLD } from '../src/shared/host-wire.ts';
 import { startApp } from './harness/app.ts';
 import { fillAddress, noted, openTab, Page, until } from './harness/page.ts';
+import type { Fields } from './harness/protocol.ts';
 import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
@@ -296,6 +298,44 @@ test('what the user writes into a PDF is in the downloaded file, and is not lost
   await page.press('F5');
   await frame.until("document.body.innerText.includes('Reload this page?')");
   await frame.click('text=Reload');
+});
+
+test('a PDF is shown at the same place after its tab slept, and after a reload', async () => {
+  const app = await sharedApp('https://alpha.test/paper.pdf?pages=40');
+  const frame = await app.window();
+  /** The frame in which the viewer shows the file. */
+  const file = async () => {
+    const { targetId } = await until(async () => {
+      const { targetInfos } = await app.protocol.send('Target.getTargets', { filter: [{}] });
+      return targetInfos.find(({ type, url }: Fields) => type === 'iframe' && url.includes('/paper.pdf'));
+    }, 'the file in its viewer');
+    const shown = await Page.attach(app.protocol, targetId);
+    await shown.until('document.documentElement.scrollHeight > 20_000');
+    return shown;
+  };
+  const scroll = async (shown: Page) => {
+    const page = await app.tab('/paper.pdf');
+    const world = { frameId: page.targetId, worldName: HOST_WORLD };
+    const { executionContextId: contextId } = await page.send('Page.createIsolatedWorld', world);
+    const expression = 'quibPdfPlace() > 0';
+    await until(async () => {
+      await shown.run('scrollTo(0, 5000)'); // the viewer goes to the first page by itself once it has loaded the file
+      return (await page.send('Runtime.evaluate', { contextId, expression })).result.value;
+    }, 'the place');
+    await noted(frame, page);
+  };
+  await scroll(await file());
+  await openTab(frame, 'alpha.test/page?title=Other');
+  await app.tab('title=Other');
+  await frame.press('Control+Shift+H');
+  await until(async () => !(await app.tabs()).some((url) => url.includes('/paper.pdf')), 'sleep');
+  await frame.click('.tab:not(.active)');
+  const woken = await file();
+  await woken.until('scrollY === 5000');
+  await scroll(woken);
+  await frame.press('F5');
+  await until(async () => (await woken.run('scrollY').catch(() => 'gone')) === 'gone', 'the end of the old viewer');
+  await (await file()).until('scrollY === 5000');
 });
 
 test('a keyboard shortcut opens the developer tools', async () => {

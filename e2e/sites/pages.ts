@@ -250,8 +250,9 @@ export const pages: Record<string, Page> = {
     },
   },
   '/paper.pdf': {
-    about: 'A PDF file',
-    respond: ({ response }) => void response.writeHead(200, { 'content-type': 'application/pdf' }).end(pdf('A paper')),
+    about: 'A PDF file with ?pages=',
+    respond: ({ url, response }) =>
+      void response.writeHead(200, { 'content-type': 'application/pdf' }).end(pdf('A paper', number(url, 'pages', 1))),
   },
   '/report': {
     about: 'A PDF that only its header tells; ?name= in it',

@@ -55,6 +55,8 @@ export type GuestReports = {
   'quib:written': [];
   /** The user followed a link to something that no page can show. */
   'quib:outside': [url: string];
+  /** How far a PDF is scrolled, or where it is to go. Passed on to the other documents in the page. */
+  'quib:pdf-place': [isWanted: boolean, place: number];
   'quib:context-menu': [menu: ReportedMenu];
   /** The user has pressed where the page's menu is about to appear. */
   'quib:menu-press': [place: ReportedPlace];

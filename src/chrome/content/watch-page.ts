@@ -44,14 +44,16 @@ export function watchPage(
   };
 }
 
+/** PDFs are scrolled in their viewer. */
 export const scrollScript = ({ x, y }: { x: number; y: number }): string =>
-  `window.scrollTo(${Number(x)}, ${Number(y)})`;
+  `(globalThis.quibPdfPlace ? quibPdfPlace(${Number(y)}) : window.scrollTo(${Number(x)}, ${Number(y)}))`;
 
 /**
  * Whether the engine should have scrolled this page after a history step, and has not. It forgets how far a page was scrolled when the
- * user left it for another site by entering an address (seen in 156).
+ * user left it for another site by entering an address (seen in 156). PDFs start anew even when they are reloaded.
  */
-export const HAS_LOST_PLACE = `performance.getEntriesByType('navigation')[0]?.type === 'back_forward' &&
+export const HAS_LOST_PLACE = `['back_forward', globalThis.quibPdfPlace && 'reload'].includes(
+    performance.getEntriesByType('navigation')[0]?.type) &&
   history.scrollRestoration === 'auto' && window.scrollX === 0 && window.scrollY === 0`;
 
 /**
@@ -59,7 +61,7 @@ export const HAS_LOST_PLACE = `performance.getEntriesByType('navigation')[0]?.ty
  * wait.
  */
 const sampleScript = (last: string) => `(${whenDifferent})(() => ({
-  url: location.href, scroll: { x: window.scrollX, y: window.scrollY }, form: ${buildClosedFormCaptureScript()},
+  url: location.href, scroll: { x: window.scrollX, y: globalThis.quibPdfPlace?.() ?? window.scrollY }, form: ${buildClosedFormCaptureScript()},
 }), ${JSON.stringify(last)}, ${QUIET_MS})`;
 
 /** Runs in the page. Resolves to a sample as soon as it differs from the last one. */

@@ -18,6 +18,7 @@ import { keepOutside } from '../outside.ts';
 import { reportPageState, reportPrinting } from '../page-state.ts';
 import { watchLogins } from '../passwords/watch.ts';
 import { obeyInFrame, tellPlayersApproached, watchPlayers } from '../players.ts';
+import { followPdf } from '../pdf-place.ts';
 import { printWithoutStrangers } from '../printing.ts';
 import { noteRecordings } from '../recordings.ts';
 import { report } from '../report.ts';
@@ -48,6 +49,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   keepOutside();
   if (voice) keepDoors(doors, voice, () => isTrustedOrigin(origin, trust) || isOfExtension(origin));
   watchLogins();
+  followPdf();
   tellWriting();
   listenToEars();
   tellMade();

@@ -146,6 +146,9 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     dragged = null;
   });
   hear('quib:written', (page) => page.told('written'));
+  hear('quib:pdf-place', (page, _frame, isWanted, place) =>
+    page.send('quib:pdf-place', isWanted === true, Number(place)),
+  );
   hear('quib:outside', (page, _frame, url) => page.told('outside', url));
   const opening = new WeakMap<Page, Promise<void>>();
   hear('quib:context-menu', (page, frame, menu) => {
