@@ -3,7 +3,8 @@ import { createPortal } from 'react-dom';
 import { roveFocus } from '../ui/rove.ts';
 import { useRootMark } from '../ui/root-mark.ts';
 import { tap } from '../ui/tap.ts';
-import { firstFocus, keepTabInside, useFocusReturn, watchModality } from '../ui/overlay/focus.ts';
+import { firstFocus, useFocusReturn, watchModality } from '../ui/overlay/focus.ts';
+import { keepTabInside } from '../ui/tab-key.ts';
 import './sheet.css';
 
 type SheetProps = {

@@ -20,7 +20,8 @@ import { tabById, useDispatch, useGetState, useStore } from '../../state/store-c
 import { focusPage } from '../../ui/focus-page.ts';
 import { keepOutOfFullScreen } from '../../ui/full-screen.ts';
 import { normalizeOmni, omniIcon } from '../../ui/omni.ts';
-import { keepTabInside, useFocusReturn } from '../../ui/overlay/focus.ts';
+import { useFocusReturn } from '../../ui/overlay/focus.ts';
+import { keepTabInside } from '../../ui/tab-key.ts';
 import { Surface } from '../../ui/surface.tsx';
 import { useDock } from '../../ui/use-dock.ts';
 import { useDimmedRim } from '../../ui/window-rim.ts';

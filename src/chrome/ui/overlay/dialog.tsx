@@ -4,7 +4,8 @@ import { type ReactNode, useEffect, useRef } from 'react';
 import { keepOutOfFullScreen } from '../full-screen.ts';
 import { useRootMark } from '../root-mark.ts';
 import { useDimmedRim } from '../window-rim.ts';
-import { firstFocus, isSecondPress, keepTabInside, useFocusReturn, useKeepFocus } from './focus.ts';
+import { keepTabInside } from '../tab-key.ts';
+import { firstFocus, isSecondPress, useFocusReturn, useKeepFocus } from './focus.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 

@@ -1,7 +1,8 @@
 import { Popover } from '@base-ui/react/popover';
 import { type CSSProperties, type ReactNode, useRef } from 'react';
 import { type Align, type Anchor, type Side, useAnchor } from './anchor.ts';
-import { firstFocus, isSecondPress, keepTabInside, useFocusReturn, useHoldKeyboard } from './focus.ts';
+import { keepTabInside } from '../tab-key.ts';
+import { firstFocus, isSecondPress, useFocusReturn, useHoldKeyboard } from './focus.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
