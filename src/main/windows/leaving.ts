@@ -68,9 +68,10 @@ function ask(shell: Shell, window: Window): Promise<boolean> {
   const { promise, resolve } = Promise.withResolvers<boolean>();
   const late = setTimeout(() => resolve(true), HEARING_MS);
   const stop = window.once('closed', () => resolve(true));
+  const wasInFront = window.focused; // by the time it asks, the question has the focus of its document, wherever the window is
   asked.open.set(id, (word) => {
     clearTimeout(late);
-    if (word === 'asking' && !window.focused) window.show();
+    if (word === 'asking' && !wasInFront) window.show();
     if (word === 'stay' || word === 'leave') resolve(word === 'leave');
   });
   tell(window, 'vantle:ask-to-leave', id);
