@@ -123,6 +123,14 @@ test('a service that returns a different user each time opens only one window an
   expect(shown()).toHaveLength(2);
 });
 
+test("signing in where the last user deleted their data leaves no window behind in nobody's name", async () => {
+  const { localId } = shell.accounts.bind('bob', 'Bob');
+  shell.accounts.signOut('bob');
+  shell.openUnifiedShell({ forceNew: true });
+  await signIn('default', 'bob');
+  await expect.poll(shown).toEqual([localId]);
+});
+
 test('signing in to a known account through "Add account" reopens its existing data', async () => {
   const { localId } = shell.accounts.bind('bob', 'Bob');
   const pending = shell.accounts.pendingLocalId();

@@ -205,7 +205,8 @@ async function handOver(shell: Shell, from: string, to: string): Promise<void> {
     return false;
   });
   if (!moved && !isPending) return;
-  const left = isPending || accounts.byLocalId(from)?.signedOut ? windows.ofIdentity(from) : [];
+  const owner = accounts.byLocalId(from); // none if the last one has deleted their data
+  const left = isPending || !owner || owner.signedOut ? windows.ofIdentity(from) : [];
   shell.openAccountWindow(to);
   setImmediate(async () => {
     if (!(await mayClose(shell, left))) return;
