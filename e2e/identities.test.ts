@@ -132,7 +132,8 @@ test('signing out affects only one account, and the next user can delete its dat
   await expect.poll(() => filesWith(app.userData, 'zebra-ada').join(), SOON).toContain('items.sqlite');
   await notes.run("QuibNative.invoke('terminal.open')");
   const bob = await addAccount(app, 'Bob');
-  expect(await app.questions()).toBe(1); // the terminal
+  await (await app.window()).run("vantle.invoke('app-grants')");
+  expect(await app.questions()).toBe(2); // the terminal, and what Ada's apps may do
   await bob.run("void vantle.invoke('accounts-sign-out', { localId: 'default' })"); // from another account's window
   await expect.poll(async () => [(await app.windows()).length, await app.questions()], SOON).toEqual([1, 0]);
   expect(

@@ -1,6 +1,7 @@
 /** What web apps can do with this computer, and the files and secrets that this gives them. */
 import { existsSync, mkdtempSync, renameSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
+import type { OwnWindow } from '../../platform/own-window.ts';
 import { grantsFromDelta, type OriginGrant } from '../../shared/grants.ts';
 import type { AppGrants, GrantedApp } from '../../windows/app-grants/contract.ts';
 import { setBackgroundEnabled } from '../background/index.ts';
@@ -67,6 +68,9 @@ export const daemon: Capability = {
       console.error(`[rights] could not delete the files of removed apps in ${baseDir}: ${error.message}`),
     );
   },
+  accountSignedOut({ localId }, shell) {
+    if (localId === DEFAULT_LOCAL_ID) for (const window of shown.of(shell)) window.close();
+  },
   commands: {
     'app-grants': async ({ shell }) => {
       await showAppGrants(shell);
@@ -86,6 +90,9 @@ async function throwAwayFiles(baseDir: string, { platform }: Shell): Promise<voi
   rmdirSync(aside);
 }
 
+/** Open windows with the permissions of the first account's apps. */
+const shown = perShell(() => new Set<OwnWindow<AppGrants>>());
+
 async function showAppGrants(shell: Shell): Promise<void> {
   const { daemon, audit, auditFile } = rights.of(shell);
   const account = codeHostAccount.of(shell);
@@ -98,7 +105,11 @@ async function showAppGrants(shell: Shell): Promise<void> {
   });
   const show = () => window.say('apps', grantedApps(shell));
   const stop = daemon.store.on('changed', show);
-  void window.answer.then(stop);
+  shown.of(shell).add(window);
+  void window.answer.then(() => {
+    stop();
+    shown.of(shell).delete(window);
+  });
   window.on('revoke', (origin) => daemon.revokePermissions(origin));
   window.on('remove-project', (id) => void removeProject(shell, id, window.window).finally(show));
   window.on('leave-code-host', () => {
