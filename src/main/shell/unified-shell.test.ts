@@ -8,7 +8,7 @@ import type { SessionPayload } from '../../shared/records.ts';
 import { settingsFor } from '../../shared/settings.ts';
 import { capabilities } from '../app/capabilities.ts';
 import { dockScopeFor, withOpenedTab } from '../dock/docks.ts';
-import { closedWindows } from '../windows/index.ts';
+import { closedWindows, mayQuit } from '../windows/index.ts';
 import { type FakeWindow, fakePlatform } from '../../platform/testing/fake-platform.ts';
 import { createShell } from './unified-shell.ts';
 
@@ -346,4 +346,22 @@ test('deleting an account asks in a native dialog, and a failure keeps the accou
   expect(await remove()).toEqual({ ok: true });
   expect(existsSync(join(userData, 'accounts', localId))).toBe(false);
   expect(shell.accounts.byLocalId(localId)).toBeNull();
+});
+
+test('a window that asks before the browser quits comes to the front', async () => {
+  const { shell, sent, command, load } = setup();
+  const behind = shell.openUnifiedShell() as FakeWindow;
+  const front = shell.openUnifiedShell({ forceNew: true }) as FakeWindow;
+  for (const window of [behind, front]) await load(window);
+  Object.assign(behind.contents, { touched: true, window: behind });
+  Object.assign(behind, { focused: false });
+  const quits = mayQuit(shell);
+  const [id] = sent(behind, 'vantle:ask-to-leave');
+  behind.focused = true; // the question has the focus of its document
+  let shown = 0;
+  behind.on('show', () => shown++);
+  await command(behind, 'leave-answer', { id, word: 'asking' });
+  expect(shown).toBe(1);
+  await command(behind, 'leave-answer', { id, word: 'stay' });
+  expect(await quits).toBe(false);
 });
