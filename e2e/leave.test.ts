@@ -496,6 +496,22 @@ test.each([
   },
 );
 
+test('text from an earlier step of a form is not lost without a question', async () => {
+  const app = await sharedApp('https://alpha.test/steps');
+  const frame = await app.window();
+  const page = await app.tab('/steps');
+  await page.click('textarea');
+  await page.type('Penicillin, latex');
+  await page.click('#next');
+  await page.press('F5');
+  await asksToLeave(frame, 'Reload');
+  await frame.press('Enter');
+  await frame.until("!document.querySelector('.page-dialog')");
+  await page.run("step.textContent = 'Thank you'; 0");
+  await page.press('F5');
+  await page.until("document.querySelector('textarea')");
+});
+
 test.each([
   ['removes', 'field.replaceWith(field.value)'],
   ['moves away', "field.before(field.value); field.value = ''; field.style = 'position: absolute; top: -9999px'"],

@@ -6,11 +6,15 @@ import { isHiddenEar } from './ears.ts';
 import { type Place, placeOf, textOf } from './written.ts';
 
 /** `text`: what a plain field contained last, since pages empty their dialogs. */
-const letters = new Map<Place, { count: number; text: string }>();
+const letters = new Map<Place, { count: number; text: string; spot: Spot }>();
 /** Fields that were in sight during typing. Others always are hidden, as in terminals. */
 const seen = new WeakSet<Place>();
 /** What was in fields that are no longer part of the page. */
-let gone: string[] = [];
+let gone: Gone[] = [];
+type Gone = { text: string; spot: Spot };
+/** Where a field is: the elements around it, from the inside out, and all fields that were there with it. */
+type Spot = { around: Element[]; fields: WeakSet<Element> };
+const FIELDS = 'input:not([type=button], [type=submit]), textarea, select, [contenteditable]';
 let path = '';
 
 /** `passes`: selects fields that nobody misses. */
@@ -21,15 +25,16 @@ export function noteCells(passes: string): void {
     if (location.pathname !== path) forget(); // the page shows something else, such as what was searched for
     if (!letters.has(place)) {
       if (place.matches(passes)) return;
-      for (const old of letters.keys()) {
+      for (const [old, { spot }] of letters) {
         if (old.isConnected) continue;
-        if (seen.has(old)) gone.push(textOf(old));
+        if (seen.has(old)) gone.push(goneFrom(old, spot));
         letters.delete(old);
       }
       setTimeout(() => isInSight(place) && seen.add(place)); // not while the key is being handled
     }
     const text = 'value' in place ? textOf(place) : '';
-    letters.set(place, { count: (letters.get(place)?.count ?? 0) + 1, text });
+    const known = letters.get(place);
+    letters.set(place, { count: (known?.count ?? 0) + 1, text, spot: known?.spot ?? spotOf(place) });
   };
   // By the time of the input, the page has something new to save.
   const begin = () => globalThis.quibSavedWriting?.() && forget();
@@ -40,15 +45,36 @@ export function noteCells(passes: string): void {
 export function lettersInCells(): number {
   if (location.pathname !== path) forget();
   const hidden = [...letters].filter(([place]) => seen.has(place) && !isInSight(place));
-  const texts = [...gone];
+  const left = [...gone];
+  const texts: string[] = [];
   let inCells = 0;
-  for (const [place, { count, text }] of hidden)
-    if (!place.isConnected) texts.push(textOf(place));
+  for (const [place, { count, text, spot }] of hidden)
+    if (!place.isConnected) left.push(goneFrom(place, spot));
     else if (isInClosedDialog(place)) texts.push(text);
     else inCells += count;
+  const answers = left.filter(({ spot }) => hasNextStep(spot));
+  texts.push(...left.filter((one) => !answers.includes(one)).map(({ text }) => text));
   const page = texts.length > 0 ? (document.body?.textContent ?? '') : '';
   const taken = texts.filter((text) => page.includes(text)); // the others were in dialogs that the user canceled
-  return taken.join('').length + inCells;
+  return [...taken, ...answers.map(({ text }) => text)].join('').length + inCells;
+}
+
+/** A choice has no text that anyone typed. */
+const goneFrom = (place: Place, spot: Spot): Gone => ({
+  text: place.matches('[type=radio], [type=checkbox]') ? '' : textOf(place),
+  spot,
+});
+
+function spotOf(place: Place): Spot {
+  const around: Element[] = [];
+  for (let box = place.parentElement; box && box !== document.body; box = box.parentElement) around.push(box);
+  return { around, fields: new WeakSet(document.querySelectorAll(FIELDS)) };
+}
+
+/** Whether the page now shows other fields there, as in a form with several steps. After a canceled dialog, it does not. */
+function hasNextStep({ around, fields }: Spot): boolean {
+  const box = around.find((element) => element.isConnected);
+  return [...(box?.querySelectorAll<Place>(FIELDS) ?? [])].some((field) => !fields.has(field) && isInSight(field));
 }
 
 /** Many pages keep their dialogs, and only hide them. */
