@@ -149,19 +149,20 @@ test.each([
   ['there again if the site refused it to a script', '?script', false, 'Dear Ada'],
   ['not shown to who signs in next if the site took it', '', true, 'Dear'],
   ['not shown to who signs in next if the user signed out', '', null, 'Dear'],
-])('a sent letter is %s', async (_what, more, isTaken, left) => {
+  ['not shown to someone else who signs in next', '', false, 'Dear', 'ben'],
+])('a sent letter is %s', async (_what, more, isTaken, left, next = 'ada') => {
   const address = `https://alpha.test/members/letter${more}`;
   const app = await sharedApp('https://alpha.test/members/in');
   const page = await app.tab('/members');
-  const signIn = async () => {
+  const signIn = async (name: string) => {
     await page.until("document.title === 'Members only'");
     await page.click('#name');
-    await page.type('ada\n');
-    await page.until("document.title === 'Hello ada'");
+    await page.type(`${name}\n`);
+    await page.until(`document.title === 'Hello ${name}'`);
     await page.run(`location.href = '${address}'`);
     await page.until("document.title === 'A letter' && document.readyState === 'complete'");
   };
-  await signIn();
+  await signIn('ada');
   await page.click('#text');
   await page.press('End');
   await page.type(' Ada');
@@ -170,7 +171,7 @@ test.each([
   if (isTaken !== null) await page.click('#send');
   if (isTaken) await page.until("text.innerText === 'Dear'");
   if (isTaken !== false) await page.click('#out');
-  await signIn();
+  await signIn(next);
   if (left === 'Dear') await page.run('new Promise((resolve) => setTimeout(resolve, 1000))');
   await page.until(`text.innerText === '${left}'`);
 });

@@ -5,6 +5,8 @@
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Contents, OWN_WORLD } from '../../platform/index.ts';
+import { ownDomainOf } from '../../shared/own-domain.ts';
+import { LOGIN_TYPED, NAME_TYPED, type TypedLogin } from '../../shared/page-logins.ts';
 import { WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { dockScope } from '../dock/index.ts';
 import { type Capability, perIdentity, perWindow, type ShellWindowContext } from '../shell/index.ts';
@@ -42,17 +44,42 @@ const lastLetters = perIdentity(({ id, root, ends }, shell) => {
   const file = root && join(root, 'letters.json'); // private windows have none
   return ends.adopt(new LastLetters(file, shell.platform.secrets, isTab), (last) => last.close());
 });
+/** Who has signed in to each site last, as far as we saw it: colleagues may use one account of the browser, and sign in to sites by turns. */
+const members = perIdentity(() => new Map<string, string>());
+const siteOf = (url: string): string => {
+  const host = URL.parse(url)?.hostname ?? '';
+  return ownDomainOf(host) ?? host;
+};
+const memberOf = ({ shell, identity }: ShellWindowContext, url: string): string | undefined =>
+  members.of(shell, identity).get(siteOf(url));
+
 const lastOf = ({ shell, identity }: ShellWindowContext) => lastLetters.of(shell, identity);
 
 export const writing: Capability = {
   name: 'writing',
-  start({ platform, contextOf }) {
-    return platform.channels.listen(WRITTEN_FIELDS, 'guest', ({ contents, frame, document }, fields, isRefused) => {
-      if (document.gone.aborted) return; // the next page is already there, and would get this text
-      const context = contents.window && contextOf(contents.window);
-      const tabId = tabs.get(contents);
-      if (context && frame.top && tabId) keep(context, tabId, contents, fields as WrittenField[], isRefused === true);
-    });
+  start({ platform: { channels }, contextOf }) {
+    using ends = new DisposableStack();
+    ends.defer(
+      channels.listen(WRITTEN_FIELDS, 'guest', ({ contents, frame, document }, fields, isRefused) => {
+        if (document.gone.aborted) return; // the next page is already there, and would get this text
+        const context = contents.window && contextOf(contents.window);
+        const tabId = tabs.get(contents);
+        if (context && frame.top && tabId) keep(context, tabId, contents, fields as WrittenField[], isRefused === true);
+      }),
+    );
+    for (const channel of [LOGIN_TYPED, NAME_TYPED])
+      ends.defer(
+        channels.listen(channel, 'guest', ({ contents, frame }, typed) => {
+          const context = contents.window && contextOf(contents.window);
+          const name = typeof typed === 'string' ? typed : (typed as TypedLogin | null)?.username;
+          const member = String(name ?? '')
+            .trim()
+            .toLowerCase();
+          if (context && member) members.of(context.shell, context.identity).set(siteOf(frame.url), member);
+        }),
+      );
+    const all = ends.move();
+    return () => all.dispose();
   },
   commands: {
     'tab-page': (context, { tabId, webContentsId }) => {
@@ -138,7 +165,16 @@ function keep(
   forget(context, tabId);
   if (fields.length === 0) return;
   const isSent = before?.page === page && !before.isLeft && before.isSent === true; // the last words are told on the way
-  const letter: Letter = { page, url: page.url, fields, size: sizeOf(fields), isSent, isRefused };
+  const member = memberOf(context, page.url);
+  const letter: Letter = {
+    page,
+    url: page.url,
+    fields,
+    size: sizeOf(fields),
+    isSent,
+    isRefused,
+    ...(member && { member }),
+  };
   kept.set(tabId, letter);
   lastOf(context).set(tabId, context.id, letter);
   let size = kept.values().reduce((sum, letter) => sum + letter.size, 0);
@@ -185,6 +221,10 @@ async function arrived(context: ShellWindowContext, page: Contents, url: string,
     Object.assign(letter, { fields: left, isSent: false });
   }
   if (isOther || (isSent && !letter.isOwed)) return;
+  if (letter.member && letter.member !== (memberOf(context, url) ?? letter.member)) {
+    letter.isLeft = true; // it waits for who wrote it
+    return;
+  }
   letter.isOwed = true;
   const giveBack = async () => {
     if (await keepWriting(page, letter.fields, isWanted)) Object.assign(letter, { isLeft: false, isOwed: false });

@@ -7,7 +7,8 @@ import type { Secrets } from '../../platform/index.ts';
 import type { WrittenField } from '../../shared/writing.ts';
 import { createFileWriter, type FileWriter, readJson } from '../base/files.ts';
 
-export type Words = { url: string; fields: WrittenField[] };
+/** `member`: who was signed in to the site, if known. */
+export type Words = { url: string; fields: WrittenField[]; member?: string };
 /** `isLeft`: its page is gone. */
 type Letter = Words & { windowId: string; isLeft: boolean };
 
@@ -32,16 +33,17 @@ export class LastLetters {
     this.#isTab = isTab;
     const sealed = () => {
       const letters = [...this.#letters].flatMap(([tabId, ofTab]) =>
-        ofTab.map(({ url, fields, windowId }) => [tabId, { url, fields, windowId, closed: this.#closed.get(tabId) }]),
+        ofTab.map(({ isLeft: _, ...letter }) => [tabId, { ...letter, closed: this.#closed.get(tabId) }]),
       );
       return { sealed: Buffer.from(secrets.encrypt(JSON.stringify(letters))).toString('base64') };
     };
     this.#writer = file ? createFileWriter(file, sealed, { delayMs: DELAY_MS, secret: true }) : null;
   }
 
-  set(tabId: string, windowId: string, { url, fields }: Words): void {
+  set(tabId: string, windowId: string, { url, fields, member }: Words): void {
     this.#read();
-    this.#keep(tabId, [...this.#others(tabId, windowId), { url, fields, windowId, isLeft: false }]);
+    const letter = { url, fields, windowId, isLeft: false, ...(member && { member }) };
+    this.#keep(tabId, [...this.#others(tabId, windowId), letter]);
     this.#save();
   }
 
