@@ -1,5 +1,6 @@
 /** One shell window from its creation until it is gone. */
 import { randomUUID } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Window } from '../../platform/index.ts';
 import { BRIDGE_HANDSHAKE_CHANNEL } from '../../shared/bridge/bridge-port-protocol.ts';
 import { beginsText } from '../../shared/page-key.ts';
@@ -15,10 +16,18 @@ import { perWindow } from './kept.ts';
 import { firstPage } from './ready.ts';
 import { whenClosed, whenClosing } from './teardown.ts';
 import { tell } from './tell.ts';
-import { restorableBounds, sanitizeWindowViewState, type WinState } from './window-state.ts';
+import {
+  bringIntoSight,
+  currentDisplays,
+  restorableBounds,
+  sanitizeWindowViewState,
+  type WinState,
+} from './window-state.ts';
 
 const DEFAULT_SIZE = { width: 1280, height: 820 };
 const CASCADE = 28;
+/** How long a desktop may take to place a window. */
+const SETTLE_MS = 500;
 
 export type NewWindow = {
   options: ShellOpenOptions;
@@ -174,7 +183,13 @@ function sendsTo(win: Window, isQuiet: boolean): Pick<ShellWindowContext, 'send'
 }
 
 function followLayout(context: ShellWindowContext): void {
-  const { win } = context;
+  const { win, shell } = context;
+  // Its display may have been unplugged meanwhile, and some desktops put the window back there.
+  for (const event of ['restore', 'unmaximize', 'leave-full-screen'] as const)
+    win.on(event, async () => {
+      await delay(SETTLE_MS, null, { ref: false });
+      if (shell.env.QUIB_BACKGROUND_LAUNCH !== '1') bringIntoSight(win, currentDisplays(shell.platform.displays));
+    });
   for (const event of ['resize', 'move', 'maximize', 'unmaximize'] as const)
     win.on(event, () => saveLayoutSoon(context));
   for (const event of ['enter-full-screen', 'leave-full-screen'] as const) {

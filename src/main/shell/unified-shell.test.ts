@@ -365,3 +365,12 @@ test('a window that asks before the browser quits comes to the front', async () 
   await command(behind, 'leave-answer', { id, word: 'stay' });
   expect(await quits).toBe(false);
 });
+
+test('a window that leaves full screen where a display was unplugged comes back into view', async () => {
+  const { shell, load } = setup();
+  const window = shell.openUnifiedShell() as FakeWindow;
+  await load(window);
+  window.bounds = { x: 9000, y: 0, width: 800, height: 600 };
+  window.emit('leave-full-screen');
+  await expect.poll(() => window.bounds.x).toBeLessThan(9000);
+});
