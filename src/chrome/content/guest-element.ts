@@ -135,7 +135,8 @@ class ControlledGuest implements GuestView {
   readonly token: string;
   readonly #wishes: PageWishes;
   readonly #size: ResizeObserver;
-  #wantsEscape = false;
+  /** What the page has asked for while it is full screen: positions of keys, or all if there are none. */
+  #keptKeys: string[] | null = null;
   #unwatchSent: (() => void) | undefined;
   readonly #listeners = new Map<string, Set<Listener>>();
   readonly #answers = new Map<number, PromiseWithResolvers<unknown>>();
@@ -254,10 +255,10 @@ class ControlledGuest implements GuestView {
     if (isNewDocument) this.title = '';
     if (event === 'focus') this.usedAt = performance.now();
     if (event === 'pressed') letFieldGo();
-    if (isNewDocument) this.#wantsEscape = false;
-    if (event === 'fullscreen') keepEscape(payload === true && this.#wantsEscape);
+    if (isNewDocument) this.#keptKeys = null;
+    if (event === 'fullscreen') keepEscape(payload === true && this.#keeps('Escape'));
     // When Escape is held to leave full screen, Chromium 156 shows the pointer again, but still says that it is locked.
-    if (event === 'fullscreen' && !payload && this.#wantsEscape) freePointer(this.element);
+    if (event === 'fullscreen' && !payload && this.#keeps('Escape')) freePointer(this.element);
     // Chromium 156 leaves this document in full screen when Escape ends a page's full screen and the window's size stays the same.
     if (event === 'fullscreen' && !payload && document.fullscreenElement === this.element)
       void document.exitFullscreen().catch(() => {}); // already leaving full screen
@@ -400,6 +401,10 @@ class ControlledGuest implements GuestView {
     this.#answers.clear();
   }
 
+  #keeps(code: string): boolean {
+    return this.#keptKeys !== null && (this.#keptKeys.length === 0 || this.#keptKeys.includes(code));
+  }
+
   /** Runs a main process command on the element itself. */
   #obey(command: string, value: unknown): unknown {
     switch (command) {
@@ -421,10 +426,14 @@ class ControlledGuest implements GuestView {
       case 'keyboard':
         return this.news('keyboard-wish', null);
       case 'lock-pointer':
-        return lockPointer(this.element, (input) => request(['locked-input', this.token, input]));
-      case 'keep-escape':
-        this.#wantsEscape = value as boolean;
-        return keepEscape(this.#wantsEscape && document.fullscreenElement === this.element);
+        return lockPointer(
+          this.element,
+          (input) => request(['locked-input', this.token, input]),
+          (code) => this.#keeps(code) && document.fullscreenElement === this.element,
+        );
+      case 'keep-keys':
+        this.#keptKeys = value as string[] | null;
+        return keepEscape(this.#keeps('Escape') && document.fullscreenElement === this.element);
       case 'free-pointer':
         return freePointer(this.element);
       case 'refuse':

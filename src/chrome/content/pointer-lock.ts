@@ -12,10 +12,15 @@ type Hear = (input: LockedInput) => void;
 const MOUSE = ['mousemove', 'mousedown', 'mouseup', 'wheel'];
 const KEYS = ['keydown', 'keyup'];
 
-export function lockPointer(element: HTMLElement, hear: Hear): void {
+/** `keeps`: whether the page gets a key even if it belongs to a shortcut. */
+export function lockPointer(element: HTMLElement, hear: Hear, keeps: (code: string) => boolean): void {
   element.requestPointerLock().then(
     () => {
-      passOn(element, hear);
+      passOn(element, hear, keeps);
+      // The first click would take the keyboard here anyway. Until then, the mouse would stay in the game if the user turned to another
+      // window: the engine frees it when this document loses the keyboard.
+      element.blur();
+      window.focus();
       hear({ state: 'locked' });
     },
     () => hear({ state: 'free' }),
@@ -34,7 +39,8 @@ export function keepEscape(isWanted: boolean): void {
   else keyboard.unlock();
 }
 
-function passOn(element: HTMLElement, hear: Hear): void {
+function passOn(element: HTMLElement, hear: Hear, keeps: (code: string) => boolean): void {
+  const held = new Map<string, KeyboardEvent>();
   const end = new AbortController();
   const options = { capture: true, passive: false, signal: end.signal };
   const isOurs = () => document.pointerLockElement === element;
@@ -59,8 +65,11 @@ function passOn(element: HTMLElement, hear: Hear): void {
       type,
       (event) => {
         const pressed = event as KeyboardEvent;
-        if (!isOurs() || isNeededHere() || (type === 'keydown' && isShortcut(pressed))) return;
+        const isCommand = type === 'keydown' && isShortcut(pressed) && !keeps(pressed.code);
+        if (!isOurs() || isNeededHere() || isCommand) return;
         stop(event);
+        if (type === 'keydown') held.set(pressed.code, pressed);
+        else held.delete(pressed.code);
         hear({ key: keyOf(pressed) });
       },
       options,
@@ -70,6 +79,7 @@ function passOn(element: HTMLElement, hear: Hear): void {
     () => {
       if (isOurs()) return;
       end.abort();
+      for (const key of held.values()) hear({ key: { ...keyOf(key), type: 'keyup' } }); // another window may hear of their end
       hear({ state: 'free' });
       if (!isPageCovered()) element.focus();
     },

@@ -794,6 +794,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     await this.#loads.told();
   }
 
+  /** Lets the page behave as if it had the focus while the window's own page holds it. */
+  async keepFocus(enabled: boolean): Promise<void> {
+    await this.#link.send('Emulation.setFocusEmulationEnabled', { enabled });
+  }
+
   /** Releases a key that no keyboard has. It goes to whichever page has the window's keyboard. */
   async releaseKey(number: number): Promise<void> {
     await this.#link.send('Input.dispatchKeyEvent', {

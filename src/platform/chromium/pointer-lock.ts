@@ -15,8 +15,10 @@ import type { Page } from './page.ts';
 
 /** Pages whose element has a pending pointer lock request, with the function that answers it. */
 const asked = new WeakMap<Page, (isLocked: boolean) => void>();
-/** Pages that have locked the pointer. `tell` sends to the document that asked for it. */
-const holders = new WeakMap<Page, { tell: Sender['document']['tell']; ends: DisposableStack }>();
+/** Sends to the document that has locked the pointer. */
+const holders = new WeakMap<Page, Sender['document']['tell']>();
+/** The keys that pages have asked for while they are full screen. */
+const keptKeys = new WeakMap<Page, string[] | null>();
 
 export function servePointerLocks(channels: PageChannels): void {
   channels.handle(LOCK_POINTER, { pages: 'all' }, async ({ contents, frame: { url }, document }) => {
@@ -31,6 +33,7 @@ export function servePointerLocks(channels: PageChannels): void {
       return false;
     if (page.destroyed || !page.shown) return false;
     const lock = async () => {
+      await page.keepFocus(true); // our own document takes the keyboard along
       await window.contents.run('0', { gesture: true }); // the engine locks the pointer only after a user gesture in the requesting document
       return new Promise<boolean>((resolve) => {
         asked.get(page)?.(false);
@@ -41,12 +44,9 @@ export function servePointerLocks(channels: PageChannels): void {
     // A page that also requests full screen uses up the first gesture.
     const isLocked = (await lock()) || (await lock());
     if (!isLocked) return false;
-    const free = () => page.element?.tell('free-pointer');
-    // The engine frees the pointer when our document loses the keyboard. But the page has it, so another program would get only the keys.
-    const ends = new DisposableStack();
-    ends.defer(page.onceLeft(free));
-    ends.defer(window.on('blur', free));
-    holders.set(page, { tell: document.tell, ends });
+    holders.set(page, document.tell);
+    void window.contents.send(FULL_SCREEN_KEYS, keptKeys.get(page) ?? null);
+    page.onceLeft(() => page.element?.tell('free-pointer'));
     return true;
   });
   channels.listen(FREE_POINTER, { pages: 'all' }, ({ contents }) => {
@@ -55,10 +55,13 @@ export function servePointerLocks(channels: PageChannels): void {
   });
   channels.handle(FULL_SCREEN_KEYS, { pages: 'all' }, async ({ contents, frame }, codes) => {
     if (!frame.top) return;
-    const kept = Array.isArray(codes) ? codes.map(String) : null;
     const page = contents as Page;
-    page.element?.tell('keep-escape', kept !== null && (kept.length === 0 || kept.includes('Escape')));
-    await page.send(FULL_SCREEN_KEYS, kept); // to our own script, which leaves the page these keys
+    const kept = Array.isArray(codes) ? codes.map(String) : null;
+    keptKeys.set(page, kept);
+    page.onceLeft(() => keptKeys.delete(page));
+    page.element?.tell('keep-keys', kept);
+    // Our own scripts take the browser's shortcuts out of the keys, in the page and wherever a locked pointer takes the keyboard.
+    await Promise.all([page.send(FULL_SCREEN_KEYS, kept), page.window?.contents.send(FULL_SCREEN_KEYS, kept)]);
   });
 }
 
@@ -66,10 +69,8 @@ export function hearLockedInput(page: Page, input: LockedInput): void {
   if ('state' in input) {
     asked.get(page)?.(input.state === 'locked');
     asked.delete(page);
+    if (input.state === 'free') void page.keepFocus(false);
   }
-  const holder = holders.get(page);
-  holder?.tell(LOCKED_INPUT, input);
-  if (!('state' in input) || input.state !== 'free') return;
-  holder?.ends.dispose();
-  holders.delete(page);
+  holders.get(page)?.(LOCKED_INPUT, input);
+  if ('state' in input && input.state === 'free') holders.delete(page);
 }
