@@ -38,7 +38,18 @@ test('an iframe regains focus even if the engine first focuses the top document'
   keyboard.came(page, editor);
   vi.advanceTimersByTime(1000);
   keyboard.came(page, top);
+  vi.advanceTimersByTime(100);
   expect(told).toEqual(['quib:focus-again editor']);
+});
+
+test('an iframe keeps the focus that a click has given it, even if the click is reported late', () => {
+  const { told, page, other, keyboard } = setUp();
+  keyboard.came(other, top);
+  keyboard.came(page, top);
+  keyboard.pressed(page, { id: 'form', top: false });
+  keyboard.came(page, { id: 'form', top: false });
+  vi.advanceTimersByTime(1000);
+  expect(told).toEqual([]);
 });
 
 test.each([
@@ -50,14 +61,17 @@ test.each([
   happen(given);
   keyboard.tabbed(page);
   keyboard.came(page, top);
+  vi.advanceTimersByTime(100);
   expect(told, 'who leaves it by the Tab key does').toEqual([]);
   keyboard.pressed(page, editor);
   keyboard.came(page, editor);
   happen(given);
   keyboard.came(page, top);
   keyboard.came(page, editor);
+  vi.advanceTimersByTime(100);
   expect(told).toEqual(['quib:focus-again editor']);
   keyboard.came(page, top);
+  vi.advanceTimersByTime(100);
   expect(told, 'who goes to the top document then means it').toHaveLength(1);
 });
 
@@ -66,6 +80,7 @@ test('text typed before an iframe regains focus is passed on to it', () => {
   keyboard.came(other, top);
   keyboard.came(page, top);
   keyboard.strayed(page, key('a'));
+  vi.advanceTimersByTime(100);
   expect(told.splice(0)).toEqual(['quib:focus-again editor']);
   keyboard.came(page, editor);
   keyboard.strayed(page, key('b')); // pressed earlier, but reported by another process

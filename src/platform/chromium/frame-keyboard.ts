@@ -7,6 +7,8 @@ type KeyPage = Pick<Page, 'sendTo' | 'press' | 'frameSwappedAt'>;
 
 /** How long after the page's return the engine may take to move the focus to its top document. On a busy machine that takes a while. */
 const RETURN_MS = 2000;
+/** How long after a focus change the click that caused it may be reported, by a frame in another process. */
+const CLICK_MS = 100;
 
 /**
  * Remembers which frame of a page the user types in. When the page regains the focus, the engine gives it to that frame and then to the top
@@ -21,6 +23,7 @@ export class FrameKeyboard {
   #isLeaving = false;
   /** The frame that was told to take the focus again, and the keys pressed before it had done so. */
   #owed: { page: KeyPage; frame: string; since: number; keys: TimedKey[]; isThere: boolean } | null = null;
+  #telling: NodeJS.Timeout | undefined;
 
   came(page: KeyPage, { id, top }: Frame): void {
     const now = performance.now();
@@ -37,7 +40,9 @@ export class FrameKeyboard {
         page.frameSwappedAt = -RETURN_MS;
         this.#backAt = -RETURN_MS; // the engine does it once, so a second time it is the user
         this.#owed = { page, frame: before, since: now, keys: [], isThere: false };
-        return page.sendTo(before, 'quib:focus-again');
+        clearTimeout(this.#telling);
+        this.#telling = setTimeout(() => page.sendTo(before, 'quib:focus-again'), CLICK_MS);
+        return;
       }
     }
     this.#frames.set(page, id);
@@ -63,8 +68,9 @@ export class FrameKeyboard {
     page.frameSwappedAt = -RETURN_MS;
   }
 
-  /** The user clicked in a page. The click is reported before the focus change that it causes. */
+  /** The user clicked in a page. The click is reported before the focus change that it causes, or soon after. */
   pressed(page: KeyPage, { id }: Frame): void {
+    clearTimeout(this.#telling);
     this.#isLeaving = page !== this.#last;
     this.#backAt = -RETURN_MS;
     this.#owed = null;
