@@ -24,7 +24,7 @@ export function noteCells(passes: string): void {
     if (!place) return;
     if (location.pathname !== path) forget(); // the page shows something else, such as what was searched for
     if (!letters.has(place)) {
-      if (place.matches(passes)) return;
+      if (place.matches(passes) && !place.isContentEditable) return; // the rich text of a cell may be a combo box, for its formulas
       for (const [old, { spot }] of letters) {
         if (old.isConnected) continue;
         if (seen.has(old)) gone.push(goneFrom(old, spot));
