@@ -21,7 +21,7 @@ export function usePdfInFront(): PdfDocument | null {
   return page && pdfDocument(page.url, page.title, response);
 }
 
-/** For PDF files, whose built-in viewer has no buttons of its own here. */
+/** For PDF files. The file is saved and printed with what the user has written into it. */
 export function PdfTools() {
   const pdf = usePdfInFront();
   const run = useCommand();
