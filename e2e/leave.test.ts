@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { openTab, type Page, until } from './harness/page.ts';
@@ -462,9 +463,14 @@ test('a page that has just loaded receives pending keys before it is asked to cl
     await openTab(frame, `alpha.test/leave?title=${key[0]}`);
     const page = await app.tab(`title=${key[0]}`);
     await page.run("document.querySelector('input').focus()");
-    await Promise.all([page.press('x'), page.press(key)]);
+    const pressed: Promise<void>[] = [];
+    for (const one of [...'Oslo', key]) {
+      pressed.push(page.press(one));
+      await delay(20); // no hand is faster: within a tenth of a millisecond, their order could not be determined
+    }
+    await Promise.all(pressed);
     await asksToLeave(frame, way);
-    expect(await page.run("document.querySelector('input').value")).toBe('x');
+    expect(await page.run("document.querySelector('input').value")).toBe('Oslo');
     await frame.press('Enter');
     await frame.until("!document.querySelector('.page-dialog')");
   }

@@ -98,7 +98,7 @@ export function reportInput({
   });
   quibHost.on('quib:keep-keys', (closed) => {
     // otherwise the user has moved on to yet another place
-    if (Number(closed) > pastTime(awaySince)) awaySince = 0;
+    if (Number(closed) >= pastTime(awaySince)) awaySince = 0;
   });
   quibHost.on('quib:send-keys', (since) => {
     if (Number(since) < pastTime(pressed)) return; // the user has returned here since then

@@ -91,6 +91,8 @@ export class PageToCome {
   readonly #typed: TimedKey[] = [];
   /** The page, once it is being sent what was typed. */
   #view: GuestView | null = null;
+  /** Since when the page has returned what it hears, so that it takes its turn here. */
+  #returnsSince = 0;
   /** The engine was told to move focus to the page. Until it does, keys still arrive here. */
   #isHandedOver = false;
   /** The page has everything that was typed. Keys that still arrive here are forwarded immediately. */
@@ -141,7 +143,7 @@ export class PageToCome {
     if (!key || key.key === 'Escape' || (key.key === 'Tab' && !isWriting)) return;
     event.preventDefault();
     event.stopPropagation();
-    keptAt = event.timeStamp;
+    if (!this.#isThere) keptAt = event.timeStamp;
     this.hear({ key, time: sharedTime(event.timeStamp) });
   };
 
@@ -154,6 +156,7 @@ export class PageToCome {
       const since = sharedTime();
       // Until the page has all of these, it may get the next key directly. That key comes back here and waits its turn.
       if (this.isTyped) {
+        this.#returnsSince = since;
         view.sendKeys(since);
         await isTold(view);
       }
@@ -170,6 +173,7 @@ export class PageToCome {
     } while (this.isTyped);
     if (!this.isOpen) return;
     this.#isThere = true;
+    keptAt = Number.NEGATIVE_INFINITY;
     view.keepKeys(sharedTime());
     setTimeout(() => this.stop(), CONTESTED_MS);
   }
@@ -194,6 +198,8 @@ export class PageToCome {
     }
     this.#stopTaking();
     this.#end.abort();
+    // The page would also return what is left to give to it. After a later shortcut, it continues to return what was typed since then.
+    if (!this.#isThere && this.#returnsSince) this.#view?.keepKeys(this.#returnsSince);
     const unheard = this.#typed.splice(0);
     this.#told?.left(unheard.filter(({ time }) => time < since));
     return unheard.filter(({ time }) => time >= since);
