@@ -167,3 +167,20 @@ test('a tab dragged to another window opens there', async () => {
     'the first window as it was',
   );
 });
+
+test('a page follows a drag that leaves it, and hears where it ends', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const frame = await app.window();
+  const page = await app.tab('alpha.test/page');
+  await page.run(`globalThis.heard = [];
+    for (const type of ['mousedown', 'mousemove', 'mouseup'])
+      addEventListener(type, ({ buttons, clientX }) => heard.push([type, buttons, Math.sign(clientX)].join(' '))); 0`);
+  await frame.drag({ x: 800, y: 400 }, { x: 100, y: 400 }, { steps: 2 });
+  const ended = ['mousemove 0 1', 'mousedown 1 1', 'mousemove 1 1', 'mousemove 1 -1', 'mouseup 0 -1'];
+  await expect.poll(() => page.run('heard'), SOON).toEqual(ended);
+
+  // A drag that begins in the window's own page is none of the visited page's business.
+  await frame.drag({ x: 100, y: 600 }, { x: 150, y: 620 });
+  await frame.hover({ x: 800, y: 400 });
+  await expect.poll(() => page.run('heard'), SOON).toEqual([...ended, 'mousemove 0 1']);
+});

@@ -61,6 +61,16 @@ export const REFUSED = 400;
 export type WantedLogin = { origin: string; realm: string; proxy: boolean; forPage: boolean };
 export type ServerLogin = { name: string; secret: string };
 
+/** The mouse beyond the page's edge, in the words of the engine's tools. */
+export type DragOutside = {
+  type: 'mouseMoved' | 'mouseReleased';
+  x: number;
+  y: number;
+  button: 'left' | 'middle' | 'right' | 'back' | 'forward' | undefined;
+  buttons: number;
+  modifiers: number;
+};
+
 /** An element's request: verb, token, and the verb's arguments. */
 export type GuestRequest =
   /** With the address that it shows first and, for a tab, its future size. */
@@ -86,6 +96,8 @@ export type GuestRequest =
   | ['key', string, TimedKey]
   /** Sent while the page has locked the pointer. */
   | ['locked-input', string, LockedInput]
+  /** A drag that began in the page goes on outside. */
+  | ['drag-outside', string, DragOutside]
   /** From then on, what the user types is meant for the page, not for the address field. */
   | ['keep-keys', string, time: number]
   /** The opposite: it is meant for a part of the frame. */

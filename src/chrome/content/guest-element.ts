@@ -17,6 +17,7 @@ import {
 import type { TimedKey } from '../../shared/page-key.ts';
 import type { Stacks } from '../../shared/past.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
+import { dragOutside, watchDragsOutside } from './drag-outside.ts';
 import { answerField } from './page-dialog.ts';
 import { freePointer, keepEscape, lockPointer } from './pointer-lock.ts';
 import { watchLog } from './log-flood.ts';
@@ -69,6 +70,12 @@ addEventListener('pagehide', () => {
     guest.rest(true);
     void guest.halt();
   }
+});
+
+watchDragsOutside((event) => {
+  const shown = [...guests.values()].filter(({ element }) => element.offsetWidth > 0);
+  const from = shown.sort((a, b) => a.pressedAt - b.pressedAt).at(-1);
+  if (from) request(['drag-outside', from.token, dragOutside(event, from.element)]);
 });
 
 export const createGuestView: CreateGuestView = ({ url, tabId, past }) => {
@@ -132,6 +139,7 @@ class ControlledGuest implements GuestView {
   written = false;
   posted = false;
   usedAt = 0;
+  pressedAt = 0;
   readonly token: string;
   readonly #wishes: PageWishes;
   readonly #size: ResizeObserver;
@@ -254,7 +262,10 @@ class ControlledGuest implements GuestView {
     if (event === 'title') this.title = String(payload);
     if (isNewDocument) this.title = '';
     if (event === 'focus') this.usedAt = performance.now();
-    if (event === 'pressed') letFieldGo();
+    if (event === 'pressed') {
+      this.pressedAt = performance.now();
+      letFieldGo();
+    }
     if (isNewDocument) this.#keptKeys = null;
     if (event === 'fullscreen') keepEscape(payload === true && this.#keeps('Escape'));
     // When Escape is held to leave full screen, Chromium 156 shows the pointer again, but still says that it is locked.

@@ -6,16 +6,16 @@ let place = '';
 let hasMoved = false;
 let toldAt = 0;
 
-/** Whether the latest pointer event came from the user's hand. */
+/** Whether the latest pointer event came from the user's hand, and not in the middle of a drag. */
 export const pointerMoved = (): boolean => hasMoved;
 
 /** Notes where the pointer is. One movement causes several events with the same timestamp. */
-function note({ screenX, screenY, timeStamp }: PointerEvent): void {
+function note({ screenX, screenY, buttons, timeStamp }: PointerEvent): void {
   if (timeStamp === toldAt) return;
   toldAt = timeStamp;
   const last = place;
   place = `${screenX},${screenY}`;
-  hasMoved = place !== last;
+  hasMoved = place !== last && buttons === 0;
 }
 
 /** Call this before adding a listener to the window that uses `pointerMoved`. */

@@ -417,6 +417,8 @@ export class Guests {
         return page.press(message[2]);
       case 'locked-input':
         return hearLockedInput(page, message[2]);
+      case 'drag-outside':
+        return page.dragOutside(message[2]);
       case 'keep-keys':
         return void page.send('quib:keep-keys', message[2]);
       case 'send-keys':

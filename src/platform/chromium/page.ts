@@ -43,7 +43,7 @@ import { prepareFrames } from './printed-frames.ts';
 import { Scripts } from './scripts.ts';
 import type { PartitionSession } from './session.ts';
 import type { Step } from './tab-past.ts';
-import type { Sent } from '../../shared/guest-wire.ts';
+import type { DragOutside, Sent } from '../../shared/guest-wire.ts';
 
 export type PageOptions = {
   id: number;
@@ -819,6 +819,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     send('mouseMoved').catch(() => {});
     const press = { button, clickCount: 1 };
     await Promise.all([send('mousePressed', press), send('mouseReleased', press)]);
+  }
+
+  dragOutside(mouse: DragOutside): void {
+    this.#link.send('Input.dispatchMouseEvent', { ...mouse, clickCount: 1, pointerType: 'mouse' }).catch(() => {}); // the page is gone
   }
 
   async capture(options: CaptureOptions = {}): Promise<Picture> {

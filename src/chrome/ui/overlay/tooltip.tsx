@@ -55,7 +55,7 @@ export function TooltipHost() {
     };
     watchPointerMoves();
     const over = (event: PointerEvent) => {
-      if (pointerMoved() && event.pointerType !== 'touch' && !event.buttons) consider(event.target, SHOW_AFTER_MS);
+      if (pointerMoved() && event.pointerType !== 'touch') consider(event.target, SHOW_AFTER_MS);
     };
     const focus = (event: FocusEvent) => {
       if (event.target instanceof Element && event.target.matches(':focus-visible'))

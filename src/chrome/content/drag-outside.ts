@@ -1,0 +1,37 @@
+/**
+ * Chromium 156 tells an embedded page nothing about the mouse beyond the page's edge, even while a button is held. Someone who selects text
+ * or moves a plot, and lets go over the sidebar, would still be dragging on returning to the page. So the rest of such a drag is passed on.
+ */
+import type { DragOutside } from '../../shared/guest-wire.ts';
+
+/** With what each of them adds to `buttons`, in the order of `button`. */
+const BUTTONS = { left: 1, middle: 4, right: 2, back: 8, forward: 16 };
+const NAMES = Object.keys(BUTTONS) as (keyof typeof BUTTONS)[];
+
+/** `hear` gets the moves of a mouse that was pressed in a page, and its release. */
+export function watchDragsOutside(hear: (event: MouseEvent) => void): void {
+  let isOurs = false;
+  const options = { capture: true, passive: true };
+  addEventListener('mousedown', () => (isOurs = true), options);
+  const follow = (event: MouseEvent) => {
+    const isHeld = event.buttons !== 0;
+    if (!isOurs && (isHeld || event.type === 'mouseup') && !document.pointerLockElement) hear(event);
+    if (!isHeld) isOurs = false;
+  };
+  addEventListener('mousemove', follow, options);
+  addEventListener('mouseup', follow, options);
+}
+
+export function dragOutside(event: MouseEvent, element: HTMLElement): DragOutside {
+  const { type, clientX, clientY, button, buttons, altKey, ctrlKey, metaKey, shiftKey } = event;
+  const { left, top } = element.getBoundingClientRect();
+  const isReleased = type === 'mouseup';
+  return {
+    type: isReleased ? 'mouseReleased' : 'mouseMoved',
+    x: clientX - left,
+    y: clientY - top,
+    button: isReleased ? NAMES[button] : NAMES.find((name) => buttons & BUTTONS[name]),
+    buttons,
+    modifiers: Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey),
+  };
+}
