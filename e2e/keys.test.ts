@@ -677,6 +677,25 @@ test('an editor in an iframe keeps focus after the address field closes and afte
   await expect.poll(typed).toBe('abc');
 });
 
+test('a field that gets the keyboard back is reported to the input method, and stays as it was', async () => {
+  const app = await sharedApp('https://alpha.test/note');
+  const frame = await app.window();
+  const page = await app.tab('/note');
+  await page.hasKeyboard();
+  await page.run(`{
+    const field = document.querySelector('textarea');
+    field.inputMode = 'numeric';
+    field.focus();
+    globalThis.seen = [];
+    new MutationObserver(() => seen.push(field.inputMode)).observe(field, { attributes: true });
+  }`);
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.press('Escape');
+  // The engine reports a field only when it changes; without that, Japanese would be typed in Latin letters or get lost.
+  await page.until("seen.length > 1 && seen[0] !== 'numeric' && seen.at(-1) === 'numeric'");
+});
+
 test('a page that rewrites its document still passes on its title and browser shortcuts', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

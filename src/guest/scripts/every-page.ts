@@ -12,6 +12,7 @@ import { takeFocusAgain } from '../focus-again.ts';
 import { hideName } from '../hidden-name.ts';
 import { hideAds } from '../hide-ads.ts';
 import { forEachDocument, installHost } from '../host.ts';
+import { wakeInputMethod } from '../input-method.ts';
 import { reportInput } from '../input.ts';
 import { guardFrame, guardWork, tellEndOnce } from '../leave.ts';
 import { keepOutside } from '../outside.ts';
@@ -43,6 +44,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   reportInput({ shortcuts, isService });
   reportContextMenu();
   replaceTypedWords();
+  wakeInputMethod();
   forEachDocument(styleScrollbars);
   suggestFromLists();
   startFind();
