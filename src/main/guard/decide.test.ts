@@ -21,6 +21,7 @@ test.each<[what: string, gesture: Gesture | null, url: string, outcome: string, 
     'https://shop.test/',
     'popunder, then https://friend.test/ in a tab',
   ],
+  ['a link, for an empty window', link('https://friend.test/'), 'about:blank', 'allowed'],
   ['a link that is a button', link('javascript:share()'), 'https://shop.test/', 'allowed'],
   ['a link to nowhere that is a button', link(`${openerUrl}#`), 'https://shop.test/', 'allowed'],
 ])('a popup after %s', (_what, gesture, url, outcome, site) => {

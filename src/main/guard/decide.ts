@@ -23,6 +23,8 @@ const FRAME_GESTURE_MS = 2000;
 export const isWithin = (gesture: { at: number } | null | undefined, now: number, limit = GESTURE_MS): boolean =>
   !!gesture && Math.abs(now - gesture.at) <= limit; // the clock may have been set back
 export const isWeb = (address: string): boolean => /^https?:\/\//i.test(address);
+/** A window that the page will write into or send somewhere, such as a preview. Its first address is judged then. */
+export const isBlank = (address: string): boolean => /^(about:blank)?$/.test(address);
 
 const ALLOW: Verdict = { block: false };
 const NO_GESTURE: Verdict = { block: true, reason: 'no-gesture', notify: true };
@@ -46,7 +48,7 @@ export function decidePopup({
   if (isBackgroundTab) return ALLOW;
   if (!gesture) return NO_GESTURE;
   const { on, url: link = '', newTab = false } = gesture;
-  if (!on || on === 'control' || isSameSite(url, openerUrl)) return ALLOW;
+  if (!on || on === 'control' || isBlank(url) || isSameSite(url, openerUrl)) return ALLOW;
   if (on === 'link' && (!isWeb(link) || withoutHash(link) === withoutHash(openerUrl))) return ALLOW; // a button made from a link
   if (on === 'link' && (url === link || isSameSite(url, link))) return ALLOW;
   return { block: true, reason: 'popunder', notify: true, ...(on === 'link' && { restore: { url: link, newTab } }) };

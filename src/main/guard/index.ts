@@ -7,7 +7,7 @@ import { sanitizeDownloadFilename } from '../downloads/index.ts';
 import { toastClicks } from '../notices/index.ts';
 import { decideForSite, siteDecision } from '../permissions/index.ts';
 import { type Capability, perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
-import { decideDownload, decidePopup, type Gesture, type Gestures, isWeb, isWithin } from './decide.ts';
+import { decideDownload, decidePopup, type Gesture, type Gestures, isBlank, isWeb, isWithin } from './decide.ts';
 
 type Track = {
   gesture: Gesture | null;
@@ -21,6 +21,8 @@ type Track = {
   /** The last gesture in the page that opened this one, until this one has loaded. */
   opener: Gesture | null;
   opened: { url: string; at: number }[];
+  /** What led to the empty window that is about to open. */
+  blank: Gesture | null;
 };
 
 const COUNT_MS = 15_000;
@@ -45,7 +47,7 @@ export const guard: Capability = {
   storageOpened: ({ session, identity }, shell) => void identity.ends.defer(guards.of(shell).judgeDownloads(session)),
   windowOpened: (context) => guards.of(context.shell).follow(context.win.contents),
   guestAttached: ({ shell }, guest) => guards.of(shell).follow(guest),
-  popupOpened: ({ shell }, popup, opener) => guards.of(shell).popupOpened(popup, opener),
+  popupOpened: (context, popup, opener) => guards.of(context.shell).popupOpened(context, popup, opener),
   refusesWindow: (context, opener, request) => guards.of(context.shell).refusesWindow(context, opener, request),
 };
 
@@ -58,7 +60,7 @@ function gestureGuard(shell: Shell) {
 
   const follow = (page: Contents, opener: Gesture | null = null) => {
     if (tracks.has(page)) return;
-    const track: Track = { gesture: null, isUsed: false, leaving: null, opener, opened: [] };
+    const track: Track = { gesture: null, isUsed: false, leaving: null, opener, opened: [], blank: null };
     tracks.set(page, track);
     page.on('input', ({ type, key, on, url, newTab }) => {
       if (type === 'keyDown' && !(key && isActivating(key))) return;
@@ -102,28 +104,44 @@ function gestureGuard(shell: Shell) {
     const last = track && !track.isUsed && isWithin(track.gesture, Date.now()) ? track.gesture : null;
     const isPlain = pressed || (last && isTrustedOrigin(openerUrl, shell.settings));
     const gesture = isPlain ? { at: last?.at ?? Date.now() } : last;
-    const verdict = decidePopup({
-      url,
-      openerUrl,
-      isBackgroundTab: disposition === 'background-tab',
-      site: siteDecision(context, originOf(openerUrl), 'popups'),
-      gesture,
-    });
-    if (!verdict.block) {
-      const kind = gesture ? (gesture.on ?? 'gesture') : 'site';
-      log(context, `popup allowed (${kind}) host=${hostLabel(url)}`);
-      const now = Date.now();
-      if (track)
-        Object.assign(track, {
-          isUsed: true,
-          opened: [...track.opened.filter(({ at }) => now - at < REMEMBERED_MS), { url, at: now }],
-        });
-      return false;
-    }
+    const isBackgroundTab = disposition === 'background-tab';
+    if (blocks(context, opener, { url, openerUrl, isBackgroundTab, gesture })) return true;
+    const kind = gesture ? (gesture.on ?? 'gesture') : 'site';
+    log(context, `popup allowed (${kind}) host=${hostLabel(url)}`);
+    const now = Date.now();
+    if (track)
+      Object.assign(track, {
+        isUsed: true,
+        blank: isBlank(url) ? gesture : null,
+        opened: [...track.opened.filter(({ at }) => now - at < REMEMBERED_MS), { url, at: now }],
+      });
+    return false;
+  };
+
+  const blocks = (
+    context: ShellWindowContext,
+    opener: Contents,
+    request: Omit<Parameters<typeof decidePopup>[0], 'site'>,
+  ): boolean => {
+    const { url, openerUrl } = request;
+    const verdict = decidePopup({ ...request, site: siteDecision(context, originOf(openerUrl), 'popups') });
+    if (!verdict.block) return false;
     log(context, `popup blocked (${verdict.reason}) host=${hostLabel(url)} from=${hostLabel(openerUrl)}`);
     if (verdict.restore) restore(context, opener, verdict.restore);
     if (verdict.notify) tellOfPopup(context, url, openerUrl);
     return true;
+  };
+
+  /** Judges a window that opened empty by where its opener sends it. */
+  const judgeFirstPage = (context: ShellWindowContext, popup: Contents, opener: Contents, gesture: Gesture) => {
+    const { url: openerUrl } = opener;
+    const stop = popup.on('navigation-start', ({ url, mainFrame }) => {
+      if (!mainFrame || !isWeb(url)) return;
+      stop();
+      const isOwnLink = tracks.get(popup)?.gesture; // the user followed a link in what the page had written there
+      if (isOwnLink || opener.destroyed) return;
+      if (blocks(context, opener, { url, openerUrl, isBackgroundTab: false, gesture })) popup.close();
+    });
   };
 
   /** Opens the clicked link if the page opened another window instead. */
@@ -250,7 +268,12 @@ function gestureGuard(shell: Shell) {
     press,
     refusesWindow,
     judgeDownloads: (session: Session) => session.onDownload(begin, { first: true }),
-    popupOpened: (popup: Contents, opener: Contents) => follow(popup, tracks.get(opener)?.gesture ?? null),
+    popupOpened(context: ShellWindowContext, popup: Contents, opener: Contents) {
+      const track = tracks.get(opener);
+      follow(popup, track?.gesture ?? null);
+      if (track?.blank) judgeFirstPage(context, popup, opener, track.blank);
+      if (track) track.blank = null;
+    },
   };
 }
 
