@@ -14,7 +14,7 @@ test('a second launch passes its address to the running browser, but never to a 
   const own = await app.window();
   await own.press('Control+Shift+N');
   await app.window(1);
-  const second = app.launch(['--flag', 'https://alpha.test/article', 'https://alpha.test/page?title=Behind']);
+  const second = app.launch(['--flag', '--url=https://alpha.test/article', 'https://alpha.test/page?title=Behind']);
   expect(await once(second, 'exit')).toEqual([0, null]);
   for (const address of ['https://alpha.test/article', 'https://alpha.test/page?title=Behind'])
     await expect.poll(() => app.tabs(), patient).toContain(address);

@@ -88,7 +88,8 @@ export async function ready(given: Ready): Promise<void> {
   });
   lock.onLaunch(({ args: later, cwd }) => {
     console.log(`[launch] second-instance argv=${scrubAddresses(JSON.stringify(later))}`);
-    open(parseOpenTargets(['quib-vantle', ...later], cwd));
+    const asked = later.map((entry) => entry.replace(/^--url=/, '')); // the switch itself only counts for its own process
+    open(parseOpenTargets(['quib-vantle', ...asked], cwd));
   });
   platform.displays.on('changed', () => {
     if (env.QUIB_BACKGROUND_LAUNCH === '1') return; // these windows are hidden on purpose
