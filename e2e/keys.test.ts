@@ -107,13 +107,15 @@ test('text typed right after clicking the other split pane goes there, even if t
   expect(await noteIn(one)).toBe('Dear Ada ');
 });
 
-test('a page that cannot be opened takes the keyboard from nobody, and a new tab still takes an address', async () => {
+test('a page that cannot be opened takes the keyboard only at a click, and a new tab still takes an address', async () => {
   const app = await sharedApp('https://alpha.test/note?title=One');
   const [frame, one, two] = await twoNotes(app);
   await one.hasKeyboard();
   await two.run("location.href = 'https://closed.test/'; 0");
   await frame.until("document.querySelector('.trouble.failed')");
   expect(await frame.run('document.activeElement.tagName')).toBe('CONTROLLEDFRAME');
+  await frame.click('.trouble.failed h1'); // from now on, Back and the address field are for this half
+  await frame.until("document.querySelector('[data-id=address]').textContent.includes('closed.test')");
 
   app.service.behave('/home', { fault: 'reset' });
   await frame.press('Control+t');

@@ -14,7 +14,7 @@ import { GuestHost } from './guest-host.ts';
 import { maxLiveTabs } from '../state/live-tabs.ts';
 import { pageCard, pagesIn } from './page-card.ts';
 import { subscribeTrouble, threatTo, troubleOf } from './page-trouble.ts';
-import { PaneChrome } from './pane-chrome.tsx';
+import { PaneChrome, useFocusPane } from './pane-chrome.tsx';
 import { ThreatCard } from './threat-card.tsx';
 import { TroubleCard } from './trouble-card.tsx';
 
@@ -86,6 +86,15 @@ function TroubleLayer({ tabId }: { tabId: string }) {
   const trouble = useSyncExternalStore(subscribeTrouble, () => troubleOf(tabId));
   const threat = useSyncExternalStore(subscribeTrouble, () => threatTo(tabId));
   const place = useStore((state) => paneFrameCss(paneRect(state, tabId), state.split !== null));
-  if (threat) return <ThreatCard key={threat.url} tabId={tabId} threat={threat} style={place} />;
-  return trouble && <TroubleCard key={trouble.kind} tabId={tabId} trouble={trouble} style={place} />;
+  const focus = useFocusPane(tabId);
+  if (!threat && !trouble) return null;
+  return (
+    <div style={{ display: 'contents' }} onPointerDown={focus}>
+      {threat ? (
+        <ThreatCard key={threat.url} tabId={tabId} threat={threat} style={place} />
+      ) : (
+        trouble && <TroubleCard key={trouble.kind} tabId={tabId} trouble={trouble} style={place} />
+      )}
+    </div>
+  );
 }

@@ -26,14 +26,19 @@ export function PaneChrome() {
   );
 }
 
+/** Makes the tab the one in use, as a click in its page does. */
+export function useFocusPane(tabId: string): () => void {
+  const dispatch = useDispatch();
+  const getState = useGetState();
+  return () => dispatch(selectTab(dockOf(getState()), tabId));
+}
+
 function PaneFrame({ pane, tabId }: { pane: Pane; tabId: string }) {
   const tab = useTab(tabId);
   const place = useStore((state) => paneFrameCss(paneRect(state, tabId), true));
   const isFocused = useStore((state) => focusedPane(state) === pane);
-  const dispatch = useDispatch();
-  const getState = useGetState();
+  const focus = useFocusPane(tabId);
   if (!tab) return null;
-  const focus = () => dispatch(selectTab(dockOf(getState()), tabId));
   return (
     <div className={isFocused ? 'pane foc' : 'pane'} data-pane={pane} style={place}>
       <button
