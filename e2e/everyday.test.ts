@@ -230,6 +230,34 @@ test('find in page scrolls to text in fields, and leaves the text, the selection
   await frame.press('Escape');
 });
 
+test('find in page finds what people see, however the page has written it', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await page.run(`document.body.innerHTML = '<p>The <b>old</b>\\n   harbor<p>Dampf&shy;schiff, 10&nbsp;km<p>Mu\u0308ller<p>Stra\u00dfe 5' +
+    '<p>\u05e9\u05b8\u05c1\u05dc\u05d5\u05b9\u05dd<p>\u043c\u043e\u0439<p>5 + 5'; 0`);
+  await page.press('Control+f');
+  await frame.until("document.activeElement.matches('.find-bar input')");
+  const marked = "String([...(CSS.highlights.get('quib-find') ?? [])][0] ?? '')";
+  const found = {
+    'old harbor': 'old\n   harbor',
+    dampfschiff: 'Dampf\u00adschiff',
+    '10 km': '10\u00a0km',
+    'm\u00fcller': 'Mu\u0308ller',
+    'strasse 5': 'Stra\u00dfe 5',
+    '\u05e9\u05dc\u05d5\u05dd': '\u05e9\u05b8\u05c1\u05dc\u05d5\u05b9\u05dd',
+    '5 + 5': '5 + 5',
+    '\u043c\u043e\u0438': '', // another word than the page's
+    'harbor damp': '',
+  };
+  for (const [wanted, text] of Object.entries(found)) {
+    await frame.run("document.querySelector('.find-bar input').select()");
+    await frame.send('Input.insertText', { text: wanted });
+    await page.until(`${marked} === ${JSON.stringify(text)}`);
+  }
+  await frame.press('Escape');
+});
+
 test('a page is still scrolled after another site was opened by its address, and the user goes back', async () => {
   const app = await sharedApp('https://alpha.test/long');
   const frame = await app.window();

@@ -54,9 +54,56 @@ export function startFind(): void {
   quibHost.on('quib:stop-find', stop);
 }
 
+/** Between blocks, where no match can go on. */
+const APART = '\0';
+/** What may have to be compared in another form: all but plain ASCII, together with its accents. */
+const UNUSUAL = /[^\0-\x7f]\p{M}*|[\0-\x7f]\p{M}+/gu;
+/** Soft hyphens and other invisible signs, accents (but й is a letter of its own), and the vowel signs of Hebrew and Arabic. */
+const UNCOMPARED =
+  /\p{DI}|(?<!и)\u0306|[\u0300-\u0305\u0307-\u036f\u0591-\u05bd\u05bf\u05c1\u05c2\u05c4\u05c5\u05c7\u064b-\u0652\u0670]/giu;
+const forms = new Map<string, string>();
+
+function comparableForm(letter: string): string {
+  const known = forms.get(letter);
+  if (known !== undefined) return known;
+  const form = letter.normalize('NFKD').replace(UNCOMPARED, '').toUpperCase().normalize('NFC');
+  forms.set(letter, form);
+  return form;
+}
+
+/** People search for what they see, however the page has written it. In capitals, "ß" equals "ss". */
+const comparable = (text: string): string => text.replace(UNUSUAL, comparableForm).toUpperCase();
+
+/** A space stands for any line break and indentation in the page's source. */
+function wordsToFind(wanted: string): RegExp | null {
+  const text = comparable(wanted).replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+  return text ? new RegExp(text.replace(/\s+/g, '\\s+'), 'g') : null;
+}
+
+/** Where each letter of the comparable text begins and ends in the original. */
+type Places = { starts: number[]; ends: number[] };
+
+function originalPlaces(text: string): Places {
+  const [starts, ends]: number[][] = [[], []];
+  const add = (start: number, end: number, letters = 1) => {
+    for (; letters > 0; letters--) {
+      starts!.push(start);
+      ends!.push(end);
+    }
+  };
+  let at = 0;
+  for (const { 0: unusual, index } of text.matchAll(UNUSUAL)) {
+    for (; at < index; at++) add(at, at + 1);
+    at += unusual.length;
+    add(index, at, comparableForm(unusual).length);
+  }
+  for (; at < text.length; at++) add(at, at + 1);
+  return { starts: starts!, ends: ends! };
+}
+
 /** Returns null if the search has been canceled. */
 async function find(wanted: string, isWanted: () => boolean): Promise<Match[] | null> {
-  const needle = wanted.toLowerCase();
+  const needle = wordsToFind(wanted);
   if (!needle || !document.body || !innerWidth || !innerHeight) return []; // frames without a size are not for reading
   const nodes: Match['place'][] = [];
   const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
@@ -84,28 +131,31 @@ async function find(wanted: string, isWanted: () => boolean): Promise<Match[] | 
     const around = parent.closest(
       'input, textarea, p, div, li, td, th, h1, h2, h3, h4, h5, h6, section, article, pre, blockquote, dt, dd, button, body',
     );
-    if (around !== block) all += '\n';
+    if (around !== block) all += APART;
     block = around;
     pieces.push({ node, from: all.length });
-    const text = textOf(node);
-    all += text.toLowerCase().padEnd(text.length).slice(0, text.length);
+    all += comparable(textOf(node));
   }
   const found: Match[] = [];
   let piece = 0;
   if (!(await goOn())) return null;
-  for (
-    let start = all.indexOf(needle);
-    start >= 0 && found.length < MOST;
-    start = all.indexOf(needle, start + needle.length)
-  ) {
+  const places = new Map<Match['place'], Places>();
+  const placesIn = (node: Match['place']) => {
+    const known = places.get(node) ?? originalPlaces(textOf(node));
+    places.set(node, known);
+    return known;
+  };
+  for (const { 0: match, index: start } of all.matchAll(needle)) {
+    if (found.length === MOST) break;
     if (isTimeUp() && !(await goOn())) return null;
     while (piece + 1 < pieces.length && pieces[piece + 1]!.from <= start) piece++;
-    const end = start + needle.length;
+    const end = start + match.length;
     let last = piece;
     while (last + 1 < pieces.length && pieces[last + 1]!.from < end) last++;
     const [first, final] = [pieces[piece]!, pieces[last]!];
-    const [from, to] = [start - first.from, end - final.from];
-    if (from > textOf(first.node).length || to > textOf(final.node).length) continue; // changed meanwhile
+    const from = placesIn(first.node).starts[start - first.from];
+    const to = placesIn(final.node).ends[end - final.from - 1];
+    if (from === undefined || to === undefined) continue; // changed meanwhile
     found.push({ place: first.node, range: rangeOf(first.node, from, final.node, to) });
   }
   return found;
