@@ -171,6 +171,8 @@ test.each([
   if (isTaken !== null) await page.click('#send');
   if (isTaken) await page.until("text.innerText === 'Dear'");
   if (isTaken !== false) await page.click('#out');
+  await page.until("document.title === 'Members only'");
+  await page.run('new Promise((resolve) => setTimeout(resolve, 1000))'); // nobody signs in faster
   await signIn(next);
   if (left === 'Dear') await page.run('new Promise((resolve) => setTimeout(resolve, 1000))');
   await page.until(`text.innerText === '${left}'`);

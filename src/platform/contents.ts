@@ -117,6 +117,8 @@ export type ContentsEvents = {
   dropped: [];
   /** The user has typed in the current document or one of its frames. */
   written: [];
+  /** The server has answered to what a script sent at this time (see `sharedTime`). The document may be gone by now. */
+  answered: [{ at: number; isRefused: boolean }];
   /** The user clicked something that led to an address no page can show, such as an email address. The page stays. */
   outside: [string];
   focus: [];

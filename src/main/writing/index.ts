@@ -7,6 +7,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { type Contents, OWN_WORLD } from '../../platform/index.ts';
 import { ownDomainOf } from '../../shared/own-domain.ts';
 import { LOGIN_TYPED, NAME_TYPED, type TypedLogin } from '../../shared/page-logins.ts';
+import { sharedTime } from '../../shared/press-time.ts';
 import { WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { dockScope } from '../dock/index.ts';
 import { type Capability, perIdentity, perWindow, type ShellWindowContext } from '../shell/index.ts';
@@ -22,7 +23,7 @@ const ABORTED = -3;
 /**
  * `isLeft`: its page has given way to another one. `isSent`: it is on its way to a server, or the server's answer is still unclear.
  * `isRefused`: the page has tried to save it since. `isOwed`: the next page at its address gets it back, however the user comes there.
- * `document`: stands for the newest document in the tab.
+ * `document`: stands for the newest document in the tab. `leftAt`: when the page led away from it on its own.
  */
 type Letter = Words & {
   page: Contents | null;
@@ -32,6 +33,7 @@ type Letter = Words & {
   isRefused?: boolean;
   isOwed?: boolean;
   document?: object;
+  leftAt?: number;
 };
 
 /** By tab. */
@@ -120,6 +122,7 @@ export const writing: Capability = {
     let isInterrupted = false;
     let isStep = false;
     let isByPage = false;
+    const lastAnswer = { refused: 0, taken: 0 };
     page.on('written', () => void keepWriting(page, []));
     page.on('interrupted', () => {
       isInterrupted = true;
@@ -135,6 +138,14 @@ export const writing: Capability = {
       else if (isStep) letter.isSent = false;
       else if (letter.isSent && (!start.byPage || page.touched)) forget(context, tabOf()); // otherwise the answer leads on by itself
     });
+    // On a busy machine, a page may have gone to its login before we hear that the server has refused the text.
+    page.on('answered', ({ at, isRefused }) => {
+      const kind = isRefused ? 'refused' : 'taken';
+      lastAnswer[kind] = Math.max(lastAnswer[kind], at);
+      const letter = letters.of(context).get(tabOf());
+      if (letter?.page === page && letter.isLeft && at < (letter.leftAt ?? 0))
+        letter.isOwed = lastAnswer.refused > lastAnswer.taken;
+    });
     page.on('failed-load', ({ code, mainFrame }) => {
       const letter = letters.of(context).get(tabOf());
       if (!letter || !mainFrame || code === ABORTED) return;
@@ -144,7 +155,11 @@ export const writing: Capability = {
     page.on('committed', ({ url, mainFrame, sameDocument, remembered }) => {
       const letter = letters.of(context).get(tabOf());
       if (!letter || !mainFrame) return;
-      if (!sameDocument && !letter.isLeft && letter.isRefused && isByPage) letter.isSent = true; // it may have gone to its login
+      if (!sameDocument && !letter.isLeft && isByPage) {
+        if (letter.isRefused)
+          letter.isSent = true; // it may have gone to its login
+        else if (!letter.isSent) letter.leftAt = sharedTime();
+      }
       if (!sameDocument) void arrived(context, page, url, isInterrupted || isStep || remembered === true);
       else if (letter.page === page && !letter.isLeft)
         lastOf(context).set(tabOf(), context.id, Object.assign(letter, { url }));

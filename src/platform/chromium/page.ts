@@ -757,6 +757,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   /** Reports a request of the page. Embedded documents of others must not see what it contained. */
   tellSent(sent: Sent): void {
     this.#frames?.sendNow('quib:sent', [sent], [{ ...sent, text: '', size: 0 }]);
+    this.inTurn(() => this.emit('answered', sent));
   }
 
   setZoom(factor: number): void {
