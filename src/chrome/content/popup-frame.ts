@@ -11,6 +11,7 @@ import { popupHead } from './popup-head.ts';
 import { popupsChanged } from './popup-in-use.ts';
 
 const popups = new WeakMap<Element, GuestView>();
+const DOUBLE_CLICK_MS = 500;
 
 /** The popups over a page. They all close with the page. */
 export const popupsIn = (place: HTMLElement): GuestView[] =>
@@ -93,6 +94,13 @@ export function floatPopup(popup: GuestView, wanted: string, opener: GuestView, 
   popup.on('close-wish', leave);
   for (const event of ['closed', 'crashed'] as const) popup.on(event, end);
   owner.element.addEventListener('guest-closed', end);
+
+  // The second press of a double-click was meant for the page below, not for whatever lies there in the popup, such as "Allow".
+  frame.classList.add('arriving');
+  setTimeout(() => frame.classList.remove('arriving'), DOUBLE_CLICK_MS);
+  frame.addEventListener('mouseup', ({ target }) => {
+    if (target === frame) giveKeyboard(popup.element, { isAstray: true });
+  });
 
   const isOpenerInUse = isInPage(place);
   place.append(frame);
