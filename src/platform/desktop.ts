@@ -54,6 +54,8 @@ export interface Dialogs {
 /** The operating system's keyring holds one key; this process encrypts texts with it. */
 export interface Secrets {
   readonly available: boolean;
+  /** Resolves once they become available, which may be long after the start. Missing if they always are. */
+  readonly opened?: Promise<void>;
   /** Name of the keyring on Linux; "" if there is none. */
   readonly backend: string;
   encrypt(text: string): Uint8Array;

@@ -10,7 +10,7 @@ import { LOGIN_TYPED, NAME_TYPED, type TypedLogin } from '../../shared/page-logi
 import { sharedTime } from '../../shared/press-time.ts';
 import { WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { dockScope } from '../dock/index.ts';
-import { type Capability, perIdentity, perWindow, type ShellWindowContext } from '../shell/index.ts';
+import { type Capability, perIdentity, perShell, perWindow, type ShellWindowContext } from '../shell/index.ts';
 import { LastLetters, type Words } from './last-letters.ts';
 
 /** In characters, for all tabs of a window. The least recently edited ones are dropped first. */
@@ -55,11 +55,24 @@ const siteOf = (url: string): string => {
 const memberOf = ({ shell, identity }: ShellWindowContext, url: string): string | undefined =>
   members.of(shell, identity).get(siteOf(url));
 
+/** Pages that opened while the keyring was still locked. */
+const early = perShell(() => new Set<Contents>());
 const lastOf = ({ shell, identity }: ShellWindowContext) => lastLetters.of(shell, identity);
 
 export const writing: Capability = {
   name: 'writing',
-  start({ platform: { channels }, contextOf }) {
+  start(shell) {
+    const {
+      platform: { channels, secrets },
+      contextOf,
+    } = shell;
+    void secrets.opened?.then(() => {
+      for (const page of early.of(shell)) {
+        const context = page.window && contextOf(page.window);
+        if (context && takeLast(context, page) && page.url) void arrived(context, page, page.url);
+      }
+      early.of(shell).clear();
+    });
     using ends = new DisposableStack();
     ends.defer(
       channels.listen(WRITTEN_FIELDS, 'guest', ({ contents, frame, document }, fields, isRefused) => {
@@ -87,10 +100,12 @@ export const writing: Capability = {
     'tab-page': (context, { tabId, webContentsId }) => {
       const page = context.ownedGuest(webContentsId, 'tab-page');
       if (!page) return null;
-      const id = String(tabId);
-      tabs.set(page, id);
-      const last = letters.of(context).has(id) ? undefined : lastOf(context).take(id, context.id);
-      if (last) letters.of(context).set(id, { ...last, page: null, size: sizeOf(last.fields) });
+      tabs.set(page, String(tabId));
+      takeLast(context, page);
+      if (!context.shell.platform.secrets.available) {
+        const pages = early.of(context.shell).add(page);
+        page.once('destroyed', () => pages.delete(page));
+      }
       if (page.url) void arrived(context, page, page.url);
       return null;
     },
@@ -167,6 +182,14 @@ export const writing: Capability = {
     });
   },
 };
+
+/** Returns whether the tab had text left from an earlier start, or from another window. */
+function takeLast(context: ShellWindowContext, page: Contents): boolean {
+  const id = tabs.get(page) ?? '';
+  const last = letters.of(context).has(id) ? undefined : lastOf(context).take(id, context.id);
+  if (last) letters.of(context).set(id, { ...last, page: null, size: sizeOf(last.fields) });
+  return last !== undefined;
+}
 
 function keep(
   context: ShellWindowContext,

@@ -19,11 +19,13 @@ export function openSecrets(
   { patience = 1500, report = (_problem: string) => {} } = {},
 ): { secrets: Secrets; ready: Promise<void> } {
   let key: Uint8Array | null = null;
+  const { promise: opened, resolve: open } = Promise.withResolvers<void>();
   const fetched = source
     .fetch()
     .then((found) => {
       if (found && found.length !== 32) throw new Error('the stored key is damaged');
       key = found;
+      if (key) open();
     })
     .catch((error: Error) => report(`The keyring gave no key: ${error.message}`));
   const usable = () => {
@@ -38,6 +40,7 @@ export function openSecrets(
     return isOwner;
   };
   const secrets: Secrets = {
+    opened,
     async askOwner() {
       if (performance.now() - known < KNOWN_MS) return true;
       asking ??= ask().finally(() => (asking = null));
