@@ -50,6 +50,7 @@ export function judgeFirstPage(
   opener: Contents,
   wouldBlock: WouldBlock,
 ): void {
+  const { url: openerUrl } = opener;
   let isNew = true;
   const look = (url: string) => {
     if (!isNew || opener.destroyed || !refusesWindow(context, opener, url, wouldBlock)) return;
@@ -65,7 +66,7 @@ export function judgeFirstPage(
   popup.on('committed', ({ url, mainFrame }) => {
     if (!mainFrame) return;
     look(url);
-    if (/^https?:/.test(url)) isNew = false;
+    if (/^https?:/.test(url) && url !== openerUrl) isNew = false; // an empty window has its opener's address once that writes into it
   });
 }
 

@@ -1,5 +1,13 @@
 /** Stops pages from opening windows and starting downloads that nobody asked for, and tells the user, who can still allow them. */
-import type { Contents, DownloadItem, KeyPress, OpenRequest, Session, Window } from '../../platform/index.ts';
+import {
+  type Contents,
+  type DownloadItem,
+  type KeyPress,
+  type OpenRequest,
+  OWN_WORLD,
+  type Session,
+  type Window,
+} from '../../platform/index.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { shortSiteName } from '../../shared/site-name.ts';
 import { ulog } from '../base/ulog.ts';
@@ -167,7 +175,7 @@ function gestureGuard(shell: Shell) {
         return;
       log(context, `restored the hijacked click host=${hostLabel(url)}`);
       if (newTab) send('vantle:new-tab', { url, background: false });
-      else void opener.load(url).catch(() => {});
+      else void opener.run(`location.href = ${JSON.stringify(url)}`, { world: OWN_WORLD }).catch(() => {}); // like a link: it may ask first
     }, RESTORE_MS).unref();
   };
 
