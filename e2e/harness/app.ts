@@ -117,7 +117,8 @@ export class App implements AsyncDisposable {
   /** Starts the program again, as from the desktop's menu; the running one takes over its arguments. */
   launch(args: string[] = []): ChildProcess {
     const [program, ...own] = this.program;
-    const child = spawn(program!, [...own, '--headless', ...(this.#options.args ?? []), ...args], {
+    const first = this.#children.length === 0 ? (this.#options.args ?? []) : []; // a running browser would open their address again
+    const child = spawn(program!, [...own, '--headless', ...first, ...args], {
       ...this.#options.as,
       cwd: this.home,
       detached: true,
