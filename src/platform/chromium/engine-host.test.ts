@@ -7,7 +7,7 @@ import { isPageGone } from '../errors.ts';
 import type { Window } from '../window.ts';
 import { Connection } from './connection.ts';
 import { startEngine } from './engine.ts';
-import { isRunning } from './engine-profile.ts';
+import { isRunning, languagesOf } from './engine-profile.ts';
 import { knownOrigin, originNote } from './head-start.ts';
 import { serveSite, startTestPlatform } from './testing/site.ts';
 
@@ -201,3 +201,12 @@ test.each([
   },
   20_000,
 );
+
+test.each([
+  [{ LANG: 'de_DE.UTF-8' }, 'de-DE,de,en-US,en'],
+  [{ LANG: 'en_GB.UTF-8', LANGUAGE: 'en_GB:en' }, 'en-GB,en-US,en'],
+  [{ LANG: 'de_DE.UTF-8', LC_ALL: 'ja_JP.eucJP', LANGUAGE: 'ja:de' }, 'ja,de,ja-JP,en-US,en'],
+  [{ LANG: 'C.UTF-8', LANGUAGE: 'de' }, null],
+])('pages are requested in the languages of the desktop: %j', (env, languages) => {
+  expect(languagesOf(env as unknown as NodeJS.ProcessEnv)).toBe(languages);
+});

@@ -43,6 +43,7 @@ function preferences(profile: string): (() => void)[] {
   } catch {
     /* a new profile, or one the engine would not read either */
   }
+  const languages = languagesOf(process.env);
   const wanted = {
     ...known,
     enable_do_not_track: true, // every request says "DNT: 1"
@@ -57,6 +58,7 @@ function preferences(profile: string): (() => void)[] {
     // Engines on some systems refuse cookies to frames of other sites, and embedded pages can't request them, so signing in through such a
     // frame would fail silently.
     profile: { ...(known.profile as object), cookie_controls_mode: 0 },
+    ...(languages && { intl: inside(known.intl, { selected_languages: languages, accept_languages: languages }) }),
     ...withoutZoomedSites(known.partition as Known),
   };
   if (isDeepStrictEqual(wanted, known)) return []; // so starting on a full disk needs no space for it
@@ -67,6 +69,20 @@ function preferences(profile: string): (() => void)[] {
       renameSync(`${file}.new`, file); // holds all the engine remembers, so never leave it half-written
     },
   ];
+}
+
+/**
+ * The languages in which pages should come: the desktop's; null if it names none. On its own, the engine keeps asking for the language of its
+ * first start, and for English if its language pack was missing at that time.
+ */
+export function languagesOf({ LANGUAGE = '', LC_ALL, LC_MESSAGES, LANG }: NodeJS.ProcessEnv): string | null {
+  const locale = LC_ALL || LC_MESSAGES || LANG || '';
+  const tags = [...LANGUAGE.split(':'), locale].flatMap((name) => {
+    const [, language, region] = /^([a-z]{2,3})(?:_([A-Z]{2}))?(?:[.@]|$)/.exec(name) ?? [];
+    return language ? [...(region ? [`${language}-${region}`] : []), language] : [];
+  });
+  if (tags.length === 0 || !/^[a-z]/.test(locale)) return null;
+  return [...new Set([...tags.filter((tag) => tag !== 'en'), 'en-US', 'en'])].join();
 }
 
 type Known = Record<string, unknown> | undefined;
