@@ -374,6 +374,19 @@ test('Enter waits for every letter of an address typed on a busy start page', as
   await app.tab('beta.test/note');
 });
 
+test('words from an input method stay in the start page, where they are put together', async () => {
+  const app = await sharedApp('https://quibnet.test/home');
+  const home = await app.tab('quibnet.test/home');
+  await home.hasKeyboard();
+  for (const letter of ['ư', 'ớ', 'c']) {
+    await home.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 });
+    await home.send('Input.insertText', { text: letter });
+  }
+  expect(await home.run('document.activeElement.value')).toBe('ước');
+  await home.press('Enter');
+  await home.until("new URLSearchParams(location.search).get('q') === 'ước'");
+});
+
 test('a letter pressed just before Ctrl+L still goes to the page', async () => {
   const app = await sharedApp('https://alpha.test/note');
   const frame = await app.window();

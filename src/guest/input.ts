@@ -78,7 +78,13 @@ export function reportInput({
   let deafUntil = 0;
   const isLate = ({ timeStamp }: Event) => performance.now() - timeStamp > LATE_MS;
   const isVoid = (event: KeyboardEvent) => isLate(event) && !wasKept(event);
-  const isForAddress = ({ target }: Event) => shortcuts && isService && (target as Element).matches?.(ADDRESS_FIELD);
+  /** Where an input method is at work. Moving the text elsewhere would tear the word apart that it is still putting together. */
+  let composed: EventTarget | null = null;
+  const isForAddress = ({ target }: Event) =>
+    shortcuts &&
+    isService &&
+    (target as Element).matches?.(ADDRESS_FIELD) &&
+    !(target === composed && (target as HTMLInputElement).value);
   const askForField = (event: Event) => {
     report('quib:shortcut', 'focus-omni', time(event));
     awaySince = time(event);
@@ -111,6 +117,7 @@ export function reportInput({
     addEventListener('keydown', hearLast);
     if (!event.isTrusted || event.key === 'Unidentified') return; // "Unidentified" carries one of our editing commands
     const { key, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, repeat } = event;
+    if (key === 'Process') composed = event.target;
     if (control || meta || alt || /^(F\d+|Browser.+)$/.test(key)) hearWhereItEnds(event);
     const command = shortcuts && !isKept(event) ? keyToCommand(event) : null;
     if (event.timeStamp < deafUntil || (command && isVoid(event))) {
