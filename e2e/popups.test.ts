@@ -67,7 +67,24 @@ test('a page has at most one popup, which covers only that page and closes with 
   await frame.press('Control+w');
   await until(isSeen, 'the popup over its page again');
 
+  // Notebooks leave a cell with Escape, and pages close their dialogs.
   const child = await app.tab('/child');
+  await child.run(`globalThis.heard = [];
+    document.body.innerHTML = '<dialog><button>OK</button></dialog>';
+    addEventListener('keydown', (event) => {
+      if (!document.querySelector('dialog').open) event.preventDefault();
+      heard.push(event.key);
+    }); 0`);
+  await child.hasKeyboard();
+  await child.type('jk');
+  await child.press('Escape');
+  await child.until("heard.toSorted().join() === 'Escape,j,k'");
+  await child.run("document.querySelector('dialog').showModal()");
+  await child.press('Escape');
+  await child.until("!document.querySelector('dialog').open");
+  await child.hasKeyboard();
+  expect(await popups()).toBe(2);
+  await child.run("document.body.innerHTML = '<dialog open></dialog>'; 0"); // from now on, Escape is not used
   await until(async () => {
     await child.press('Escape').catch(() => {}); // already closed; on a busy machine, a key that arrives a second late is ignored
     return (await popups()) === 1;

@@ -36,6 +36,9 @@ const ENGINE_PLAIN_KEYS = new Set([
 const CONTROLS =
   'button, input, select, textarea, summary, label, [role=button], [role=menuitem], [role=tab], [role=checkbox], [role=switch], [role=link], [contenteditable]';
 
+/** What the engine closes when Escape is pressed, before anything of ours. */
+const CLOSED_BY_ESCAPE = 'dialog:modal, [popover]:not([popover=manual]):popover-open';
+
 /** How long keys are passed on: even on a busy machine, the focus moves within this time. */
 const TYPES_AHEAD_MS = 5000;
 
@@ -171,7 +174,7 @@ export function reportInput({
   function hearLast(event: KeyboardEvent): void {
     const isLeft = shortcuts && event.isTrusted && !event.defaultPrevented && !isVoid(event) && !isKept(event);
     const command = isLeft ? (keyToCommand(event) ?? habitualCommand(event, isMac)) : null;
-    if (command) {
+    if (command && !(command === 'stop' && document.querySelector(CLOSED_BY_ESCAPE))) {
       if (command !== 'stop') event.preventDefault(); // Escape also closes whatever the page has open
       if (!isHeld(event, command)) {
         if (TAKES_KEYBOARD.has(command)) awaySince = time(event);

@@ -38,9 +38,11 @@ function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = o
   );
   opener.setOpenPolicy(judge, (popup) => {
     shell.eachCapability((capability) => capability.popupOpened?.(context, popup, opener, tab));
-    popup.on('input', ({ type, key }) => {
-      if (type === 'keyDown' && key?.key === 'Escape') popup.close();
+    // Escape, unless the page has used it itself: editors and notebooks leave a field with it.
+    const forget = context.win.on('app-command', (command, from) => {
+      if (command === 'stop' && from === popup) popup.close();
     });
+    popup.once('destroyed', forget);
     attachOpenPolicy(context, popup, tab);
   });
 }
