@@ -57,6 +57,28 @@ test('sleeping, reopened, and restored tabs keep their history without loading e
   await again.until("document.querySelector('[aria-label=Back]').disabled");
 }, 120_000);
 
+test('a tab that slept is still signed in to a site that stores this for the tab', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/club'], env: { QUIB_MAX_LIVE_TABS: '1' } });
+  const frame = await app.window();
+  await (await app.tab('/club')).click('#enter');
+  const isAsleep = async () => !(await app.tabs()).some((url) => url.includes('/club'));
+  const wake = async () => {
+    await frame.click('text=/club of alpha.test');
+    const page = await app.tab('/club');
+    await page.until("document.readyState === 'complete' && who.textContent");
+    return page;
+  };
+  await openTab(frame, 'alpha.test/page?title=Other');
+  await until(isAsleep, 'sleep, since there is one tab too many');
+  expect(await (await wake()).run('who.textContent')).toBe('Ada');
+
+  await frame.click('text=Other');
+  await until(isAsleep, 'sleep again');
+  const page = await wake();
+  await page.run('sessionStorage.clear(); location.reload()');
+  await page.until("document.readyState === 'complete' && who.textContent === 'nobody'"); // signed out for good
+});
+
 test('an app keeps its page and history when external links open in another tab or next to it', async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(app, [{ url: 'https://alpha.test/app?one', app: 'a1' }], {

@@ -154,6 +154,11 @@ export const pages: Record<string, Page> = {
     script: `small.onclick = () => { window.child = open('/child', 'child', 'width=420,height=320'); }; tab.onclick = () => open('/child');
       addEventListener('message', (event) => { heard.textContent = event.data; });`,
   },
+  '/club': {
+    about: 'Keeps its sign-in for as long as the tab is open',
+    body: '<button id="enter">Sign in</button> <p id="who"></p>',
+    script: `who.textContent = sessionStorage.member ?? 'nobody'; enter.onclick = () => { who.textContent = sessionStorage.member = 'Ada'; };`,
+  },
   '/child': {
     about: 'Greets the page that opened it',
     body: '<button id="close">Close</button>',

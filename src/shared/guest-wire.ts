@@ -71,10 +71,13 @@ export type DragOutside = {
   modifiers: number;
 };
 
+/** What a tab's page has in `sessionStorage`. */
+export type PageSession = { origin: string; items: [string, string][] };
+
 /** An element's request: verb, token, and the verb's arguments. */
 export type GuestRequest =
-  /** With the address that it shows first and, for a tab, its future size. */
-  | ['open', string, string, PageRoom | null]
+  /** With the address that it shows first and, for a tab, its future size and what its last page had stored. */
+  | ['open', string, string, PageRoom | null, PageSession?]
   | ['closed', string]
   | ['load' | 'undo', string, string]
   /** The history of an earlier page of the same tab. */

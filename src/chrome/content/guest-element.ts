@@ -11,6 +11,7 @@ import {
   type LeaveQuestion,
   type PagePlace,
   type PageRoom,
+  type PageSession,
   type PageToLay,
   type ServerLogin,
 } from '../../shared/guest-wire.ts';
@@ -78,14 +79,14 @@ watchDragsOutside((event) => {
   if (from) request(['drag-outside', from.token, dragOutside(event, from.element)]);
 });
 
-export const createGuestView: CreateGuestView = ({ url, tabId, past }) => {
+export const createGuestView: CreateGuestView = ({ url, tabId, past, session }) => {
   // Only tabs have history, and only they can use an element that is already in the document. For other pages, the caller inserts the
   // element.
   const guest =
     tabId && first?.url === url
       ? first.guest
       : past
-        ? open(url, takeElement(), pageRoom())
+        ? open(url, takeElement(), pageRoom(), session)
         : open(url, makeElement(), null);
   if (guest === first?.guest) first = null;
   if (tabId) guest.element.dataset.tabId = tabId;
@@ -118,10 +119,14 @@ export function dropFirstGuest(): void {
   first = null;
 }
 
-function open(url: string, element: HTMLElement, room: PageRoom | null): ControlledGuest {
+function open(url: string, element: HTMLElement, room: PageRoom | null, session?: PageSession): ControlledGuest {
   const guest = new ControlledGuest(element);
-  request(['open', guest.token, url, room]);
-  guest.element.src = isForPages(url) ? toEngineAddress(url) : 'about:blank';
+  request(['open', guest.token, url, room, session]);
+  const begin = () => {
+    guest.element.src = isForPages(url) ? toEngineAddress(url) : 'about:blank';
+  };
+  if (session) guest.on('expected', begin);
+  else begin();
   if (!isForPages(url)) guest.refuse(url);
   return guest;
 }

@@ -2,11 +2,13 @@
  * A visited page as the chrome page holds it: an element in the document, with a copy of the page's state next to it, so that everything
  * can be read during an event. `createGuestView` (guest-element.ts) builds one on the engine's own element.
  */
-import type { LeaveQuestion } from '../../shared/guest-wire.ts';
+import type { LeaveQuestion, PageSession } from '../../shared/guest-wire.ts';
 import type { TimedKey } from '../../shared/page-key.ts';
 import type { Past, Stacks } from '../../shared/past.ts';
 
 export type GuestViewEvents = {
+  /** The main process is ready to give the page what its tab had stored. Only sent if there is something. */
+  expected: [];
   /** The main process now knows the guest; `id` is set. */
   attached: [];
   'start-loading': [];
@@ -115,5 +117,10 @@ export interface GuestView {
   dispose(): void;
 }
 
-/** `past` ends with the address that the view opens, or continues after it. */
-export type CreateGuestView = (options: { url: string; tabId: string; past?: Past }) => GuestView;
+/** `past` ends with the address that the view opens, or continues after it. `session` is what the tab's last page had stored for it. */
+export type CreateGuestView = (options: {
+  url: string;
+  tabId: string;
+  past?: Past;
+  session?: PageSession;
+}) => GuestView;

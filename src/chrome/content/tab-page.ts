@@ -1,4 +1,5 @@
 /** One tab's page: its frame in the content card, the engine's view in it, and its back and forward history. */
+import type { PageSession } from '../../shared/guest-wire.ts';
 import type { Past } from '../../shared/past.ts';
 import type { PaneRect } from '../../shared/split.ts';
 import { paneFrameCss } from '../../shared/split.ts';
@@ -19,6 +20,8 @@ import { HAS_LOST_PLACE, scrollScript } from './watch-page.ts';
 
 /** How long a hung page may take to report what it would lose. It must not hold up a user who wants to get rid of it. */
 const HANGING_OBJECTION_MS = 1000;
+/** How long any page may take to report what it has stored for its tab. */
+const SESSION_MS = 1000;
 /** A page that doesn't respond to a direct check for this long is hung. */
 const SILENCE_MS = 2000;
 
@@ -38,6 +41,7 @@ type Options = {
   url: string;
   create: CreateGuestView;
   past: Past;
+  session?: PageSession;
 };
 
 export class TabPage {
@@ -63,10 +67,10 @@ export class TabPage {
   /** Where the page was last placed; empty while hidden. The engine starts a page with its sound on, as if it were visible. */
   #placed = 'new';
 
-  constructor({ tabId, url, create, past }: Options) {
+  constructor({ tabId, url, create, past, session }: Options) {
     this.tabId = tabId;
     this.behind = past.entries.slice(0, past.index);
-    this.view = create({ url, tabId, past });
+    this.view = create({ url, tabId, past, session });
     const { element } = this.view;
     this.frame = element.parentElement ?? document.createElement('div'); // the window's first page is already in place
     this.frame.className = 'guest-frame';
@@ -224,6 +228,14 @@ export class TabPage {
       this.#views().map((view) => mayObject(view) && minds(view, null, { end: 'sleep' })),
     );
     return answers.some((answer) => answer !== false);
+  }
+
+  /** What the page has in `sessionStorage`, or null if that is nothing or the page is too busy to answer. */
+  async session(): Promise<PageSession | null> {
+    const late = new Promise<null>((resolve) => setTimeout(resolve, SESSION_MS, null));
+    const read = this.view.run('({ origin: location.origin, items: Object.entries(sessionStorage) })');
+    const session = (await Promise.race([read.catch(() => null), late])) as PageSession | null; // some pages may store nothing
+    return session?.items.length ? session : null;
   }
 
   /** False if something would be lost and the user stays. `show` brings the page into view. */

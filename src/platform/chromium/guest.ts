@@ -7,7 +7,7 @@
  *                ├─ paired ─ gone
  *         shown ─┘
  */
-import type { GuestRequest, PageRoom } from '../../shared/guest-wire.ts';
+import type { GuestRequest, PageRoom, PageSession } from '../../shared/guest-wire.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import { PageGone } from '../errors.ts';
 import type { Connection, Fields } from './connection.ts';
@@ -41,7 +41,13 @@ export type Arrival = {
 };
 
 /** An element as its chrome page announces it. Some have a `Page` before the engine shows one. */
-export type Announced = { owner: Page; page: Page | null; wanted?: string; room?: PageRoom | null };
+export type Announced = {
+  owner: Page;
+  page: Page | null;
+  wanted?: string;
+  room?: PageRoom | null;
+  session?: PageSession;
+};
 
 export type GuestKeeper = {
   /** Creates the page of an element that has none yet. */
@@ -81,6 +87,11 @@ export class Guest {
   /** The size the page will have, if its element has reported it. */
   get room(): PageRoom | null {
     return this.#element?.room ?? null;
+  }
+
+  /** What its page has to find in `sessionStorage`, until it has arrived. */
+  get stored(): PageSession | null {
+    return (this.state === 'announced' && this.#element?.session) || null;
   }
 
   /** The address that its page will request first, if it is known and still to come. */

@@ -161,6 +161,7 @@ export class Guests {
     const { guestScript, standIns } = this.#pages;
     void send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, runImmediately, source: guestScript });
     void send('Page.addScriptToEvaluateOnNewDocument', { runImmediately, source: standIns });
+    for (const guest of this.#guests.values()) void this.#giveSession(arrival, guest).catch(() => {}); // the page is gone
     void send('Target.setAutoAttach', WITH_FRAMES);
 
     const openerSession = opener?.target?.sessionId ?? this.#arrivals.get(openerId)?.sessionId;
@@ -250,6 +251,23 @@ export class Guests {
     arrival.room = room;
     const params = { width: 0, height: 0, ...room, deviceScaleFactor: 0, mobile: false }; // 0 is the engine's own
     void arrival.connection.send('Emulation.setDeviceMetricsOverride', params, arrival.sessionId);
+  }
+
+  /**
+   * Fills the `sessionStorage` of the element's first document, before the page's own scripts run. The arriving page may belong to another
+   * element, so the script looks at its name, which later documents no longer have.
+   */
+  async #giveSession({ connection, sessionId, openerId, settled }: Arrival, { token, stored }: Guest): Promise<void> {
+    if (!stored || openerId) return;
+    const source = `if ((globalThis.quibName ?? name) === '${token}' && location.origin === ${JSON.stringify(stored.origin)})
+      for (const [key, value] of ${JSON.stringify(stored.items)}) sessionStorage.setItem(key, value);`;
+    const script = { worldName: HOST_WORLD, source };
+    const { identifier } = await connection.send('Page.addScriptToEvaluateOnNewDocument', script, sessionId);
+    const page = await settled.promise;
+    page?.once(
+      'finished-load',
+      () => void connection.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }, sessionId),
+    );
   }
 
   /** The engine no longer has the page. */
@@ -345,7 +363,11 @@ export class Guests {
 
   #request(owner: Page, message: GuestRequest): void {
     const [verb, token] = message;
-    if (verb === 'open') return void this.announce(token, { owner, wanted: message[2], room: message[3], page: null });
+    if (verb === 'open') {
+      const [, , wanted, room, session] = message;
+      this.announce(token, { owner, wanted, room, session, page: null });
+      return void (session && owner.send(GUEST_PORT, 'expected', token, null));
+    }
     const guest = this.#guests.get(token); // missing if its page is gone but the element does not know yet
     if (verb !== 'closed') guest?.ask(owner, message);
     else if (guest?.owner === owner) guest.end();
