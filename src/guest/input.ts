@@ -1,7 +1,15 @@
 /** Keys and clicks of the user. Only events that the engine vouches for count. Shortcuts never reach the page, except for those of Back and Forward. */
 
 import { FIRST_SECRET_KEY, type FoundLink } from '../shared/guest-reports.ts';
-import { habitualCommand, isHeld, keyToCommand, opensWindow, PAGES_FIRST, TAKES_KEYBOARD } from '../shared/keys.ts';
+import {
+  habitualCommand,
+  isHeld,
+  keyName,
+  keyToCommand,
+  opensWindow,
+  PAGES_FIRST,
+  TAKES_KEYBOARD,
+} from '../shared/keys.ts';
 import { FULL_SCREEN_KEYS } from '../shared/page-questions.ts';
 import { beginsText, letterKey, passedOn, wasKept } from '../shared/page-key.ts';
 import { pastTime, sharedTime } from '../shared/press-time.ts';
@@ -151,7 +159,8 @@ export function reportInput({
     noteTyped(event);
     if (isLate(event) && (control || meta || alt || /^(F\d+|Escape)$/.test(key))) return; // the window's keys
     const presses = key === 'Enter' || key === ' ';
-    const told = isKept(event) ? undefined : { key, meta, control, shift, alt, repeat };
+    const name = control || meta || alt ? keyName(event) : key;
+    const told = isKept(event) ? undefined : { key: name, meta, control, shift, alt, repeat };
     report('quib:input', 'keyDown', { key: told, ...(presses && whatLiesThere(event)) }, time(event));
     if (told && windowKeys && opensWindow(event, isMac)) awaySince = time(event);
   };
@@ -181,7 +190,7 @@ export function reportInput({
         report('quib:shortcut', command, time(event), wasKept(event));
       }
     }
-    const key = event.key.toLowerCase();
+    const key = keyName(event).toLowerCase();
     const control = event.ctrlKey || event.metaKey;
     if (key === 'f10' && event.shiftKey && !control && !event.altKey) return; // opens the page's menu, which is ours
     const isEngines =

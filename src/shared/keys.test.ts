@@ -32,3 +32,13 @@ test('familiar shortcuts work as in other browsers, but not where they would mov
     habitualCommand({ ...key, altKey: false }, false),
   ]).toEqual(['back', null, null]);
 });
+
+test.each([
+  ['\u0446', 87, 'close-tab'], // Russian
+  ["'", 87, 'close-tab'], // Hebrew
+  ['\u0445', 219, 'back'],
+  [',', 188, 'open-settings'],
+  ['\u00fc', 219, null], // German
+])('Ctrl+%s with the code %i is the shortcut of its Latin letter', (key, keyCode, command) => {
+  expect(keyToCommand({ key, keyCode, ctrlKey: true, metaKey: false, shiftKey: false })).toBe(command);
+});

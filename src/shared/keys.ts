@@ -1,5 +1,19 @@
 /** The shortcuts of commands, in the frame and in pages. Those for zoom are in `src/main/windows/window-keys.ts`. */
-export type ShortcutKey = { key: string; metaKey: boolean; ctrlKey: boolean; shiftKey: boolean };
+export type ShortcutKey = Named & { metaKey: boolean; ctrlKey: boolean; shiftKey: boolean };
+type Named = { key: string; keyCode?: number };
+
+/** Signs that are letters in other scripts, by their key codes. */
+const SIGNS: Record<number, string> = { 187: '=', 188: ',', 189: '-', 219: '[', 220: '\\', 221: ']' };
+
+/**
+ * What a key is called in shortcuts, while the keyboard writes another script, too: Ctrl+W is Ctrl+Ц in Russian and Ctrl+' in Hebrew. The engine
+ * goes by the same codes, and would close the whole window.
+ */
+export function keyName({ key, keyCode = 0 }: Named): string {
+  if ([...key].length !== 1 || /[\p{Script=Latin}\d]/u.test(key)) return key;
+  if (keyCode >= 65 && keyCode <= 90) return String.fromCharCode(keyCode).toLowerCase();
+  return (/[^\0-\x7f]/.test(key) && SIGNS[keyCode]) || key;
+}
 
 const WITH_SHIFT: Record<string, string> = {
   t: 'reopen-closed-tab',
@@ -29,9 +43,10 @@ const PLAIN: Record<string, string> = {
   ']': 'forward',
 };
 
-export function keyToCommand({ key, metaKey, ctrlKey, shiftKey }: ShortcutKey): string | null {
+export function keyToCommand(press: ShortcutKey): string | null {
+  const { metaKey, ctrlKey, shiftKey } = press;
   if (!metaKey && !ctrlKey) return null;
-  const name = key.toLowerCase();
+  const name = keyName(press).toLowerCase();
   const table = shiftKey ? WITH_SHIFT : PLAIN;
   if (!Object.hasOwn(table, name)) return null;
   if (name === 'f' && metaKey && ctrlKey) return 'fullscreen';
@@ -109,9 +124,9 @@ export const habitualCommand = (press: Press, isMac: boolean): string | null => 
 export const opensWindow = (press: Press, isMac: boolean): boolean => named(WINDOW_KEYS, press, isMac) !== null;
 
 function named(table: Record<string, string>, press: Press, isMac: boolean): string | null {
-  const { key, metaKey, ctrlKey, shiftKey, altKey } = press;
+  const { metaKey, ctrlKey, shiftKey, altKey } = press;
   if (isMac || metaKey) return null;
-  const name = `${ctrlKey ? 'ctrl+' : ''}${altKey ? 'alt+' : ''}${shiftKey ? 'shift+' : ''}${key.toLowerCase()}`;
+  const name = `${ctrlKey ? 'ctrl+' : ''}${altKey ? 'alt+' : ''}${shiftKey ? 'shift+' : ''}${keyName(press).toLowerCase()}`;
   return (Object.hasOwn(table, name) && table[name]) || null;
 }
 

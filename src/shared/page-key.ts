@@ -1,3 +1,5 @@
+import { keyName } from './keys.ts';
+
 /** A key on its way from one document to another: from the frame to a visited page, or back to the address field. */
 export type PageKey = {
   key: string;
@@ -66,8 +68,9 @@ export function readTyped({ key: said, time }: TimedKey): TimedKey | null {
 
 /** The same key for another document, whatever it does there. */
 export function pageKey(event: Pressed): PageKey {
-  const { key, code, keyCode, location, repeat, ctrlKey, altKey, metaKey, shiftKey } = event;
+  const { code, keyCode, location, repeat, ctrlKey, altKey, metaKey, shiftKey } = event;
   const isThirdLevel = event.getModifierState('AltGraph'); // its characters arrive with Ctrl and Alt on some keyboards
+  const key = (ctrlKey || metaKey) && !isThirdLevel ? keyName(event) : event.key;
   const modifiers = isThirdLevel ? 0 : +altKey + CTRL * +ctrlKey + META * +metaKey + SHIFT * +shiftKey;
   const isText = [...key].length === 1 && (modifiers === 0 || modifiers === SHIFT);
   const text = key === 'Enter' ? '\r' : isText ? key : undefined;

@@ -1,6 +1,6 @@
 /** Fills a small window: title row, what the main process wrote, and the way to it. */
 import { careFrom } from '../../shared/care.ts';
-import { habitualCommand, keyToCommand, TAKES_KEYBOARD } from '../../shared/keys.ts';
+import { habitualCommand, keyName, keyToCommand, TAKES_KEYBOARD } from '../../shared/keys.ts';
 import { pageKey, passedOn, type TimedKey } from '../../shared/page-key.ts';
 import { type PageScripts, SMALL_WINDOW, type SmallWindowScript } from '../../shared/page-scripts.ts';
 import { TextElsewhere } from '../../shared/text-elsewhere.ts';
@@ -23,9 +23,9 @@ const run: PageScripts['small-window'] = ({ title, body, style, theme, manner, i
     const control = event.ctrlKey || event.metaKey;
     // With Shift, these two open the engine's settings and its task manager.
     const isEngines = event.shiftKey && (event.key === 'Delete' || event.key === 'Escape');
-    const isEdit = control && !event.altKey && !isEngines && EDITS.includes(event.key);
-    if (event.ctrlKey && event.key === 'w') send('close-window');
-    const isMenus = event.altKey && /^[ef]$/i.test(event.key); // the engine's own
+    const isEdit = control && !event.altKey && !isEngines && EDITS.includes(keyName(event));
+    if (event.ctrlKey && keyName(event) === 'w') send('close-window');
+    const isMenus = event.altKey && /^[ef]$/i.test(keyName(event)); // the engine's own
     if (/^F\d+$/.test(event.key) || isEngines || isMenus || (control && !isEdit)) event.preventDefault();
   });
   addEventListener('contextmenu', (event) => {

@@ -1,3 +1,4 @@
+import { keyName } from '../../shared/keys.ts';
 import type { WindowScript } from '../../shared/own-window.ts';
 import type { ChooseFile, Entry, Folder } from './contract.ts';
 import './page.css';
@@ -133,8 +134,8 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
   };
   addEventListener('keydown', (event) => {
     if (event.key === 'Escape') ask.hidden ? close() : answer(false);
-    if (event.ctrlKey && event.key === 'h') get('hidden').click();
-    if (event.ctrlKey && event.key === 'l') name.select();
+    if (event.ctrlKey && keyName(event) === 'h') get('hidden').click();
+    if (event.ctrlKey && keyName(event) === 'l') name.select();
     if (event.altKey && event.key === 'ArrowUp') say('show', '..');
   });
 
