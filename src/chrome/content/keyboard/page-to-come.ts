@@ -152,8 +152,9 @@ export class PageToCome {
     if (this.#view) return;
     this.#view = view;
     await takesWords(view);
+    let since: number;
     do {
-      const since = sharedTime();
+      since = sharedTime();
       // Until the page has all of these, it may get the next key directly. That key comes back here and waits its turn.
       if (this.isTyped) {
         this.#returnsSince = since;
@@ -174,7 +175,7 @@ export class PageToCome {
     if (!this.isOpen) return;
     this.#isThere = true;
     keptAt = Number.NEGATIVE_INFINITY;
-    view.keepKeys(sharedTime());
+    view.keepKeys(since); // not from now on: the user may just have pressed a shortcut there that we have yet to hear about
     setTimeout(() => this.stop(), CONTESTED_MS);
   }
 
@@ -198,8 +199,9 @@ export class PageToCome {
     }
     this.#stopTaking();
     this.#end.abort();
-    // The page would also return what is left to give to it. After a later shortcut, it continues to return what was typed since then.
-    if (!this.#isThere && this.#returnsSince) this.#view?.keepKeys(this.#returnsSince);
+    // Otherwise, the page would also return what is left to give to it. If the user went elsewhere, it has been told since when.
+    const isElsewhere = since < Number.POSITIVE_INFINITY;
+    if (!isElsewhere && !this.#isThere && this.#returnsSince) this.#view?.keepKeys(this.#returnsSince);
     const unheard = this.#typed.splice(0);
     this.#told?.left(unheard.filter(({ time }) => time < since));
     return unheard.filter(({ time }) => time >= since);
