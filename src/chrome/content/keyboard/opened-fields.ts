@@ -25,9 +25,9 @@ export function takeForField(command: string, key: TimedKey): boolean {
   return field !== undefined || keepForComing(command, key);
 }
 
-/** Keeps a key that the frame itself received before the field was drawn. */
+/** Keeps a key that the frame itself received outside of fields, before this one was drawn. */
 export function keepForField(command: string, event: KeyboardEvent): boolean {
-  const key = event.target === document.body ? passedOn(event) : null;
+  const key = passedOn(event);
   return key !== null && keepForComing(command, { key, time: sharedTime(event.timeStamp) });
 }
 
