@@ -320,7 +320,7 @@ export const pages: Record<string, Page> = {
     about:
       'A letter, with fields of all kinds around it, of which one begins with a stored text; shows what its script has heard of',
     body: `<form action="/echo" method="post"><input id="to" name="to" aria-label="To"><input id="subject" name="subject" aria-label="Subject"><select id="size" name="size" aria-label="Size"><option>small<option>large</select>
-      <label><input id="copy" name="copy" type="checkbox"> Copy to me</label><textarea id="note" name="note" aria-label="Note"></textarea><div id="text" contenteditable aria-label="Text" style="border: 1px solid; min-height: 4em"></div>
+      <label><input id="copy" name="copy" type="checkbox"> Copy to me</label><textarea id="note" name="note" aria-label="Note"></textarea><div id="text" contenteditable aria-label="Empty" oninput="ariaLabel = 'Text'" style="border: 1px solid; min-height: 4em"></div>
       <iframe id="frame" srcdoc="<script>addEventListener('focus', () => { if (document.body.innerText === 'Your text') document.body.innerText = ''; }, true)</script><body contenteditable>Your text</body>" title="More text"></iframe><button>Send</button></form><form>
       <input id="password" type="password" aria-label="Password"><input id="card" autocomplete="cc-number" aria-label="Number"><input id="code" autocomplete="one-time-code" aria-label="Code"><input id="off" autocomplete="off" aria-label="Word"></form><p id="heard"></p>`,
     script:

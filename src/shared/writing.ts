@@ -5,9 +5,9 @@ export const WRITTEN_FIELDS = 'writing:fields';
 
 /**
  * How to find a field again after the page is reloaded: by the page's name for it and the label that people see, and its position among
- * fields that have both in common.
+ * fields that have both in common. `empty`: the page's name for it before the user typed there, if that has changed since.
  */
-export type FieldPlace = { called: string; id: string; at: number; label?: string };
+export type FieldPlace = { called: string; id: string; at: number; label?: string; empty?: string };
 /**
  * The value of a rich text is its markup. `caret`: the keyboard was there, in a plain text at this letter. `before`: stands for the longer text
  * that was there before the user wrote (see `textMark`), and `hint` for one that disappeared once the user went there. `is`: "waiting" for the

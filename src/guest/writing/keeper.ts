@@ -11,7 +11,7 @@ import { carries } from './carried.ts';
 import { fill, holds, isPart, isProse, isPutting, mayReplace, parse, textMark, valueOf } from './fill.ts';
 import { isHiddenEar, TYPED, wordsOf, writtenIn } from './ears.ts';
 import { allPlaces, describe, find, isOfLogin, isSecretPlace, isSecretText } from './places.ts';
-import { hintIn, noteWriting, type Place, placeOf, textOf, written } from './written.ts';
+import { hintIn, noteLabel, noteWriting, type Place, placeOf, textOf, written } from './written.ts';
 
 const PAUSE_MS = 1000;
 /** Checking the fields may take at most 1/`SHARE` of the time. */
@@ -254,6 +254,7 @@ export class Keeper {
       if (!place || isHiddenEar(place)) continue;
       const isHeld = holds(place, field.value); // after going back, the engine has already filled plain fields
       const before = isHeld ? '' : textOf(place);
+      if (!isHeld) noteLabel(place);
       if (this.#touched.has(place) || (!isHeld && field.tries >= MOST_TRIES)) done.add(field);
       else if (isHeld || (mayReplace(place, field) && (await fill(place, field.value, isCalm)))) {
         if (isUnfilled(field)) field.isPages = isHeld && isFromPage(place);

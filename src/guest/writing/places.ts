@@ -2,7 +2,7 @@
 import type { FieldPlace } from '../../shared/writing.ts';
 import { isHiddenCode, isSecret, namesIn, noteTyped, ownDocuments } from '../passwords/fields.ts';
 import { isName } from '../passwords/typed.ts';
-import { type Place, placeOf } from './written.ts';
+import { type Place, placeOf, textOf } from './written.ts';
 
 const FIELDS = ['input', 'textarea', 'select'];
 const NAMES = ['name', 'aria-label', 'placeholder', 'data-placeholder'];
@@ -37,19 +37,31 @@ export function allPlaces(): Place[] {
 export function describe(place: Place): FieldPlace {
   const [called, label] = [calledOf(place), labelOf(place)];
   const alike = allPlaces().filter((one) => calledOf(one) === called && (!label || labelOf(one) === label));
-  return { called, id: place.id, at: alike.indexOf(place), ...(label && { label }) };
+  const empty = calledOf(place, globalThis.quibLabels?.get(place));
+  return {
+    called,
+    id: place.id,
+    at: alike.indexOf(place),
+    ...(label && { label }),
+    ...(empty !== called && { empty }),
+  };
 }
 
 /**
  * The id alone is not enough: many are numbers that change on every load. A form with several steps may show another step by now, with
  * fields of the same kind.
  */
-export function find({ called, id, at, label }: FieldPlace, all: Place[]): Place | null {
+export function find({ called, id, at, label, empty }: FieldPlace, all: Place[]): Place | null {
   const named = all.filter((place) => calledOf(place) === called);
   const alike = label ? named.filter((place) => labelOf(place) === label) : named;
-  const found = (id && alike.find((place) => place.id === id)) || alike[at] || byName(id, named);
+  const found =
+    (id && alike.find((place) => place.id === id)) || alike[at] || byName(id, named) || emptyOne(all, empty);
   return found && !isOfLogin(found) ? found : null;
 }
+/** Editors may add a new paragraph only once the user goes there. */
+const emptyOne = (all: Place[], empty: string | undefined): Place | null =>
+  (empty && all.find((place) => calledOf(place) === empty && textOf(place).trim() === '')) || null;
+
 /** For labels that change, as when they show an error. */
 const byName = (id: string, all: Place[]): Place | null =>
   (/^\D+$/.test(id) && all.find((place) => place.id === id)) || null;
@@ -73,13 +85,13 @@ export function isOfLogin(place: Place): boolean {
 }
 const LONG_TEXTS = 'textarea, [contenteditable]';
 
-const calledOf = (place: Place): string => {
+const calledOf = (place: Place, ariaLabel = place.getAttribute('aria-label')): string => {
   const value = place.matches('[type=radio], [type=checkbox]') ? place.getAttribute('value') : null;
   return [
     place.isContentEditable ? 'text' : place.localName,
     typeOf(place),
     value,
-    ...NAMES.map((name) => place.getAttribute(name)),
+    ...NAMES.map((name) => (name === 'aria-label' ? ariaLabel : place.getAttribute(name))),
   ].join('|');
 };
 const typeOf = (place: Place): string => (place.localName === 'input' ? (place as HTMLInputElement).type : '');

@@ -11,6 +11,8 @@ declare global {
   }
   /** What each place contained before the user typed there. Shared with scripts that load later. */
   var quibWritten: Map<Place, string> | undefined;
+  /** The label of each place before the user typed there: some editors say in it that the place is empty. */
+  var quibLabels: WeakMap<Place, string> | undefined;
   /** What each rich text showed before it got the focus: some editors put a hint there, such as "Type your message". */
   var quibHints: WeakMap<Place, string> | undefined;
   /** Whether the page has sent something to its server since the last keystroke. Only defined once the user has typed. */
@@ -27,6 +29,9 @@ export function hintIn(place: Place): string {
   return written().get(place)?.trim() === '' ? (own?.quibHints?.get(place) ?? '') : '';
 }
 
+export const noteLabel = (place: Place): void =>
+  void (globalThis.quibLabels ??= new WeakMap()).set(place, place.ariaLabel ?? '');
+
 /** Tracks where the user types, also in the documents of frames that can be accessed from here. */
 export function noteWriting(view: Window = window): void {
   const hear = (event: Event) => {
@@ -35,6 +40,7 @@ export function noteWriting(view: Window = window): void {
     if (!place || places.has(place) || (event.type === 'keydown' && !place.isContentEditable)) return;
     for (const old of places.keys()) if (!old.isConnected) places.delete(old);
     const heardBefore = (place.ownerDocument.defaultView as typeof globalThis | null)?.quibWritten?.get(place); // in its own frame
+    if (event.type !== 'input') noteLabel(place);
     places.set(place, heardBefore ?? (event.type === 'input' ? '' : textOf(place)));
   };
   view.addEventListener('keydown', hear, { capture: true, passive: true }); // some editors take out what is selected before the engine does
