@@ -40,3 +40,15 @@ test('when another window closes the active tab, its neighbor is activated, not 
   expect(store.getState()).toMatchObject({ activeTabId: open.id, tabs: [{ id: saved.id }, { id: open.id }] });
   dock.dispose();
 });
+
+test('a window that opens after tabs were closed gives none of their ids to new tabs', () => {
+  const idAt = (dockVersion: number) => {
+    const store = createChromeStore();
+    const dock = syncDock(store, async () => ({ ok: true, dockRevision: 1, dockVersion }));
+    dock.receive({ privateWindow: false, primaryWindow: true, dockVersion, tabs: [], apps: [], groups: [] });
+    store.dispatch((state) => addTab(state, 'https://new.test/'));
+    dock.dispose();
+    return store.getState().tabs[0]!.id;
+  };
+  expect([idAt(1), idAt(2)]).toEqual([expect.stringMatching(/^t\d+$/), expect.stringMatching(/^t\d+-/)]);
+});

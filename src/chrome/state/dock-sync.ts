@@ -13,6 +13,8 @@ import { takeLists } from './undo-close.ts';
 import { whenLeaving } from './when-leaving.ts';
 
 const SETTLED_MS = 600;
+/** The version of a dock that has not changed since the program started. */
+const FIRST_VERSION = 1;
 
 export type DockSync = {
   /** Whether the main process has all changes from this window. */
@@ -31,6 +33,8 @@ export function syncDock(store: ChromeStore, send: DockClientOptions['send']): D
   let seen = getState();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let started = false;
+  /** Whether tabs had been closed before this page knew of them: new ones must not get their ids. */
+  let isLate = false;
 
   const stop = store.subscribe(() => {
     const before = seen;
@@ -63,8 +67,9 @@ export function syncDock(store: ChromeStore, send: DockClientOptions['send']): D
       const patch = message as Exclude<ChromePatch, { tabPatch: object }>; // `ui` has the names that this page gives to what it shows
       if (started && isConfigOutdated()) delete patch.config;
       if (sharedConfig) patch.config = { ...getState().config, ...sharedConfig } satisfies ChromeConfig;
-      if (message.primaryWindow !== undefined) markIds(message.primaryWindow);
       const isWhole = message.privateWindow !== undefined;
+      if (isWhole && (dockVersion ?? 0) > FIRST_VERSION) isLate = true;
+      if (message.primaryWindow !== undefined) markIds(message.primaryWindow && !isLate);
       if (isWhole && started) {
         // This answers a request that was repeated on a slow machine. The user has moved on since the first answer.
         const { tabs, apps, groups } = patch;

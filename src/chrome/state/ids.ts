@@ -29,8 +29,8 @@ export function primeIds(
 
 /**
  * Two windows of one identity count from the same dock and could give two new tabs the same ID at the same moment, so that one replaces the
- * other. Only the primary window uses plain numbers; the others add a suffix.
+ * other. Only the first one uses plain numbers; the others add a suffix.
  */
-export function markIds(primary: boolean): void {
-  suffix = primary ? '' : suffix || `-${Math.random().toString(36).slice(2, 6)}`;
+export function markIds(isFirst: boolean): void {
+  suffix = isFirst ? '' : suffix || `-${Math.random().toString(36).slice(2, 6)}`;
 }
