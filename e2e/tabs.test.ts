@@ -78,6 +78,22 @@ test("a page's first script already sees its final size, even in a background ta
   await behind.until('`${innerWidth} ${innerHeight}` !== room');
 });
 
+test('a server learns that a link was opened in a new tab from a page of its own site', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await page.run(`document.body.innerHTML = '<a style="font-size: 60px" href="/members-only">paper</a>'; 0`);
+  await page.click('a', { button: 'middle' });
+  const paper = await app.tab('/members-only');
+  expect(await paper.run('document.title')).toBe('Welcome');
+  await frame.click('text=Welcome');
+  await paper.run('window.isOld = true; 0');
+  await frame.press('Control+r');
+  expect(await paper.until("!window.isOld && document.readyState === 'complete' && document.title")).toBe('Welcome');
+  await openTab(frame, 'https://alpha.test/members-only?typed');
+  expect(await (await app.tab('?typed')).run('document.title')).toBe('Forbidden');
+});
+
 test("choosing Split view or Reader mode from a background tab's menu acts on that tab and focuses it", async () => {
   await using app = await startApp({ start: false });
   const tabs = ['T1', 'T2'].map((title) => ({ url: `https://alpha.test/article?title=${title}`, title }));

@@ -70,6 +70,15 @@ export const pages: Record<string, Page> = {
         .writeHead(200, { 'content-type': 'text/html', 'accept-ch': 'Sec-CH-UA-Full-Version-List' })
         .end(JSON.stringify(Object.entries(request.headers).filter(([name]) => /^(sec-ch-|user-agent)/.test(name)))),
   },
+  '/members-only': {
+    about: 'Shows itself only to those who come from a page of its own site',
+    respond: ({ request, response, url }) => {
+      const isOwn = URL.parse(request.headers.referer ?? '')?.host === url.host;
+      response
+        .writeHead(isOwn ? 200 : 403, { 'content-type': 'text/html' })
+        .end(`<title>${isOwn ? 'Welcome' : 'Forbidden'}</title>`);
+    },
+  },
   '/asks': {
     about: 'Asks with its first script, and tells the page around it',
     body: '<script>document.title = `Said ${confirm("Well?")}`; parent.postMessage(document.title, "*")</script>',

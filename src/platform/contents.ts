@@ -90,6 +90,8 @@ export type OpenRequest = {
   height: number;
   /** The request follows a user gesture that only the engine saw: our script may reach a frame without scripts of its own a moment late. */
   pressed?: boolean;
+  /** The link is in a document of the site that it leads to. */
+  isOwn?: boolean;
 };
 export type OpenVerdict = 'deny' | 'popup';
 

@@ -22,6 +22,7 @@ import {
   webContentsIdOf,
 } from '../state/refs.ts';
 import { pageSessions } from '../state/page-sessions.ts';
+import { forgetOwnLink } from '../state/own-links.ts';
 import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
@@ -261,7 +262,10 @@ export class GuestHost {
     for (const stop of stops) stop();
     this.#thumbs.forget(page.tabId);
     forgetThreat(page.tabId);
-    if (!tabById(this.#options.store.getState().tabs, page.tabId)) tell('tab-closed', { tabId: page.tabId });
+    if (!tabById(this.#options.store.getState().tabs, page.tabId)) {
+      forgetOwnLink(page.tabId);
+      tell('tab-closed', { tabId: page.tabId });
+    }
     notifyInspectContentChanged();
     await page.dispose();
   }

@@ -28,8 +28,8 @@ function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = o
   const judge = (request: OpenRequest): OpenVerdict => {
     if (isRefused(context, (capability) => capability.refusesWindow?.(context, opener, request))) return 'deny';
     if (request.disposition !== 'background-tab') return 'popup';
-    const { url } = request;
-    send('vantle:new-tab', { url, background: true });
+    const { url, isOwn } = request;
+    send('vantle:new-tab', { url, background: true, ...(isOwn && { isOwn }) });
     void linkText(opener, url).then((title) => title && send('vantle:link-text', { url, title }));
     return 'deny';
   };

@@ -8,9 +8,12 @@ export class PagePresses {
   #heardAt = -PRESS_MS;
   #typedAt = Number.NEGATIVE_INFINITY;
   #unheard: string | null = null;
+  /** The origin of the document that was pressed last: the page's own or that of a frame in it. */
+  origin = '';
 
   /** The page's scripts reported a key press or click, whatever its effect. */
-  heard(isKey: boolean): void {
+  heard(isKey: boolean, origin: string): void {
+    this.origin = origin;
     this.#heardAt = performance.now();
     if (isKey) this.#typedAt = this.#heardAt;
   }

@@ -42,7 +42,14 @@ export function openPopup(
   plans.delete(opener);
   const url = reachedFrom(opener.url, planned ?? address);
   const pressed = opener.presses.takeUnheard(address);
-  const request = { url: url ?? '', disposition: DISPOSITIONS[disposition] ?? 'popup', width, height, pressed };
+  const request: OpenRequest = {
+    url: url ?? '',
+    disposition: DISPOSITIONS[disposition] ?? 'popup',
+    width,
+    height,
+    pressed,
+    isOwn: !pressed && URL.parse(address)?.origin === opener.presses.origin,
+  };
   if (url === null || opener.openPolicy?.judge(request) === 'deny') {
     arrival?.settled.resolve(null);
     return opener.element?.tell('refuse', wish);

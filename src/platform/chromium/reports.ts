@@ -34,7 +34,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     hear(name, (page, frame, ...details) => {
       if (!page.mayHearKeys) return;
       check.whenTyped(page, () => {
-        page.presses.heard(true);
+        page.presses.heard(true, frame.origin);
         listener(page, frame, ...details);
       });
     });
@@ -123,7 +123,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
         last = { page, time };
         windows.usedNow(page);
       }
-      page.presses.heard(type === 'keyDown');
+      page.presses.heard(type === 'keyDown', frame.origin);
       if (type === 'mouseDown') keyboard.pressed(page, frame);
       else if (details.key?.key === 'Tab') keyboard.tabbed(page);
       else if (details.key?.key === 'Control' && !details.key.repeat) tellOfControl(page);

@@ -21,7 +21,8 @@ export const dockBridge = {
     'remember-thumb': request<(tab: PageId & { tabId: string }) => null>({ from: everyWindow }),
   },
   events: {
-    'vantle:new-tab': event<[tab: { url: string; background: boolean; fromAppStore?: boolean }]>('record'),
+    'vantle:new-tab':
+      event<[tab: { url: string; background: boolean; fromAppStore?: boolean; isOwn?: boolean }]>('record'),
     /** The text of the link that the page has just opened in a new tab. */
     'vantle:link-text': event<[link: { url: string; title: string }]>('record'),
     'vantle:external-open': event<[tab: { url: string }]>('record'),
