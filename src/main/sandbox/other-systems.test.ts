@@ -204,20 +204,21 @@ test.each(systems)("%s: an account is not ready if its programs' output cannot b
   expect(accounts.at(folder)).toBeNull();
 });
 
+const project = {
+  id: 'shop',
+  folder,
+  mark: '',
+  tools: [],
+  origin: app,
+  ready: true,
+  uid: null,
+  leaving: false,
+  since: 0,
+};
+
 test("macOS: files next to a project are blocked, and a signal reaches all of a program's processes", async () => {
   const { run: played, lines, accounts } = playMac();
   const backend = new MacosBackend(played, user as never);
-  const project = {
-    id: 'shop',
-    folder,
-    mark: '',
-    tools: [],
-    origin: app,
-    ready: true,
-    uid: null,
-    leaving: false,
-    since: 0,
-  };
   await backend.grantExecAccess(project, []);
   expect(lines).toContain(`/bin/chmod +a user:qvt-shop deny read,execute ${join(home, 'letter')}`);
   expect(lines.filter((line) => line.includes('+a') && line.includes(folder))).toEqual([]);
@@ -236,17 +237,6 @@ test("macOS: files next to a project are blocked, and a signal reaches all of a 
 
 test('Windows: a program ends with the process that represents it', async () => {
   const backend = asOurselves(new WindowsBackend(playWindows().run));
-  const project = {
-    id: 'shop',
-    folder,
-    mark: '',
-    tools: [],
-    origin: app,
-    ready: true,
-    uid: null,
-    leaving: false,
-    since: 0,
-  };
   const start = { mark: '', gitConfig: '' };
   const script = 'sleep 1000 & echo $! > pid; wait';
   const { argv, env } = backend.buildSpawnWrapper(project, start, { PATH: process.env.PATH })(['sh', '-c', script]);
