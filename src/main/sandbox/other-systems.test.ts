@@ -204,7 +204,7 @@ test.each(systems)("%s: an account is not ready if its programs' output cannot b
   expect(accounts.at(folder)).toBeNull();
 });
 
-const project = {
+const sample = () => ({
   id: 'shop',
   folder,
   mark: '',
@@ -214,23 +214,23 @@ const project = {
   uid: null,
   leaving: false,
   since: 0,
-};
+});
 
 test("macOS: files next to a project are blocked, and a signal reaches all of a program's processes", async () => {
   const { run: played, lines, accounts } = playMac();
   const backend = new MacosBackend(played, user as never);
-  await backend.grantExecAccess(project, []);
+  await backend.grantExecAccess(sample(), []);
   expect(lines).toContain(`/bin/chmod +a user:qvt-shop deny read,execute ${join(home, 'letter')}`);
   expect(lines.filter((line) => line.includes('+a') && line.includes(folder))).toEqual([]);
   accounts.add('qvt-shop').add('qvt-other');
-  await backend.initializeProject(project); // clears what denied other projects access to the folder
+  await backend.initializeProject(sample()); // clears what denied other projects access to the folder
   expect(lines).toContain(`/bin/chmod +a user:qvt-other deny read,execute ${folder}`);
   expect(appleScriptQuote('a "b" \\')).toBe('"a \\"b\\" \\\\"');
 
   const child = spawn('sh', ['-c', 'setsid sleep 1000 & sleep 1000 & echo $!; wait'], { detached: true });
   const output = text(child.stdout);
   await expect.poll(async () => (await run(['pgrep', '-P', String(child.pid)])).stdout.split('\n').length).toBe(3);
-  const line = backend.buildKillCmd(project)(child.pid!, 'SIGKILL');
+  const line = backend.buildKillCmd(sample())(child.pid!, 'SIGKILL');
   await run(line.slice(line.indexOf('--') + 1));
   expect(Number(await output)).toBeGreaterThan(0); // ends with the last process
 });
@@ -239,7 +239,7 @@ test('Windows: a program ends with the process that represents it', async () => 
   const backend = asOurselves(new WindowsBackend(playWindows().run));
   const start = { mark: '', gitConfig: '' };
   const script = 'sleep 1000 & echo $! > pid; wait';
-  const { argv, env } = backend.buildSpawnWrapper(project, start, { PATH: process.env.PATH })(['sh', '-c', script]);
+  const { argv, env } = backend.buildSpawnWrapper(sample(), start, { PATH: process.env.PATH })(['sh', '-c', script]);
   const child = spawn(argv[0]!, argv.slice(1), { env, cwd: folder });
   const file = join(folder, 'pid');
   await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8'), { timeout: 30_000 }).toMatch(/\n/);
