@@ -46,6 +46,14 @@ test('executable downloads are refused under any name and leave nothing behind',
   expect(await secret.text()).not.toContain('Show in folder');
   expect(readdirSync(app.downloads)).toEqual(['plan.txt']);
   expect(await own.text()).not.toContain('plan.txt');
+
+  // One that is still running when the window closes is not lost.
+  await get(await app.tab('Secret'), 'name=proof.bin&size=5000000&ms=4000');
+  await secret.until("document.body.innerText.includes('Downloading 1 file')");
+  await secret.click('[aria-label=Close]');
+  await until(async () => (await app.windows()).length === 1, 'the end of the window');
+  await until(() => readdirSync(app.downloads).includes('proof.bin') && unfinished(app).length === 0, 'the file');
+  expect(await own.text()).not.toContain('proof.bin');
   expect(app.output).not.toContain('setup.sh');
 });
 

@@ -12,10 +12,7 @@ import { IdentityDownloads } from './identity-downloads.ts';
 import { ProfileDownloadHistory } from './profile-history.ts';
 import { guardDownload, type Refusal } from './protection.ts';
 
-/**
- * An identity's id. A private identity keeps its downloads until it ends, for their notification; those of accounts continue without a
- * window.
- */
+/** An identity's id. Its downloads continue without a window. A private identity stays open for them, and then forgets them. */
 type Owner = string;
 type Attachment = {
   owner: Owner;
@@ -74,7 +71,12 @@ export class Downloads {
     for (const item of endless) item.cancel();
     if (items.length === 0) return;
 
-    const names = (some: DownloadItem[]) => some.map(({ suggestedName }) => suggestedName).join(', ');
+    // The desktop keeps notifications, and shows them on its lock screen.
+    const secret = [...this.#sessions.values()]
+      .filter(({ owner }) => this.#isPrivate(owner))
+      .flatMap(({ active }) => [...active.values()]);
+    const names = (some: DownloadItem[]) =>
+      some.map((item) => (secret.includes(item) ? 'A private file' : item.suggestedName)).join(', ');
     const note = platform.notifications.supported
       ? await platform.notifications
           .show({
@@ -193,6 +195,7 @@ export class Downloads {
     item.isTaken = (path) => this.#records.hasPath(path);
 
     const { id } = this.#records.start(owner, { name, total: item.total });
+    const hold = this.#isPrivate(owner) ? this.#shell.identities.hold(owner) : null;
     active.set(id, item);
     const before = this.#noticeWindow(owner);
     if (before && before !== window) tell(before, 'vantle:toast-dismiss', { id: DOWNLOADS_TOAST_ID });
@@ -216,6 +219,7 @@ export class Downloads {
     item.on('done', ({ state }) => {
       active.delete(id);
       follow(state === 'interrupted' ? 'failed' : state);
+      hold?.[Symbol.dispose]();
     });
     this.#changed(owner);
   }
