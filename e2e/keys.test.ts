@@ -5,7 +5,7 @@ import { openTab, type Page, type Point, until } from './harness/page.ts';
 import type { Fields } from './harness/protocol.ts';
 import { startWith } from './harness/session.ts';
 import { shareApp } from './harness/shared.ts';
-import { letterKey } from '../src/shared/page-key.ts';
+import { letterKey, PASSED_LOCATION } from '../src/shared/page-key.ts';
 
 const sharedApp = shareApp();
 
@@ -461,10 +461,22 @@ test('delayed letters are inserted in the order they were pressed, including cap
         type: key === 'Shift' ? 'rawKeyDown' : 'keyDown',
         key,
         ...(key !== 'Shift' && { text: key }),
+        ...(place === 0 && { location: PASSED_LOCATION }), // the frame heard it first
         timestamp: now + place / 20,
       });
     expect(await page.run(`here.${read}.replace('\\u00a0', ' ')`), tag).toBe('ab C');
   }
+  const start = Date.now() / 1000;
+  await page.run("document.body.innerHTML = '<input autofocus id=here>'; here.focus()");
+  // Some input methods give a key the time of its first press.
+  for (const key of 'noon')
+    await page.send('Input.dispatchKeyEvent', {
+      type: 'keyDown',
+      key,
+      text: key,
+      timestamp: start + (key === 'n' ? 0 : 0.05),
+    });
+  expect(await page.run('here.value')).toBe('noon');
 });
 
 test('paste, select all, and copy right after opening a field act on that field, not on the page', async () => {

@@ -11,7 +11,7 @@ import {
   TAKES_KEYBOARD,
 } from '../shared/keys.ts';
 import { FULL_SCREEN_KEYS } from '../shared/page-questions.ts';
-import { beginsText, letterKey, passedOn, wasKept } from '../shared/page-key.ts';
+import { beginsText, correctTime, letterKey, passedOn, wasKept } from '../shared/page-key.ts';
 import { pastTime, sharedTime } from '../shared/press-time.ts';
 import { report } from './report.ts';
 import { keepTypedOrder, noteTyped, takeTypedSince } from './typed-order.ts';
@@ -124,6 +124,7 @@ export function reportInput({
     for (const { key, time } of takeTypedSince(own)) report('quib:typed', { key, time: sharedTime(time) });
   });
   const hearFirst = (event: KeyboardEvent) => {
+    correctTime(event);
     removeEventListener('keydown', hearLast); // so that `hearLast` comes after the page's newer listeners
     addEventListener('keydown', hearLast);
     if (!event.isTrusted || event.key === 'Unidentified') return; // "Unidentified" carries one of our editing commands
@@ -172,6 +173,7 @@ export function reportInput({
   addEventListener(
     'keyup',
     (event) => {
+      correctTime(event);
       if (!event.isTrusted || event.keyCode < FIRST_SECRET_KEY) return;
       event.preventDefault();
       event.stopImmediatePropagation();

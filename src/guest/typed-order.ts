@@ -2,13 +2,11 @@
  * While the keyboard moves from the frame to this page, the frame passes on what is typed, and the letters pressed next may be here
  * first. A letter that arrives late is inserted before them, as long as only letters have come since.
  */
-import { type PageKey, passedOn, type TimedKey } from '../shared/page-key.ts';
+import { MODIFIERS, type PageKey, passedOn, type TimedKey } from '../shared/page-key.ts';
 import { focusedIn } from './passwords/fields.ts';
 
 /** Longer than a letter can be in flight. */
 const KEPT_MS = 3000;
-
-const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'AltGraph', 'CapsLock', 'Control', 'Alt', 'Meta']);
 
 type Letter = { key: PageKey; letter: string; time: number };
 /** The most recently typed letters, in text order. */
@@ -23,7 +21,7 @@ export function keepTypedOrder(): void {
 
 export function noteTyped(event: KeyboardEvent): void {
   const time = event.timeStamp; // when the key was pressed, even if the letter was passed on
-  if (MODIFIERS.has(event.key)) return; // part of typing the next letter
+  if (MODIFIERS.has(event.key)) return;
   const key = passedOn(event);
   pressed = key?.text && key.text !== '\r' ? { key, letter: key.text, time } : null;
   if (!pressed) last = [];

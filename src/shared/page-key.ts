@@ -92,6 +92,29 @@ export const KEPT_LOCATION = 1;
 export const keptShortcut = (event: Pressed): PageKey => ({ ...pageKey(event), location: KEPT_LOCATION });
 export const wasKept = ({ location }: Pick<Pressed, 'location'>): boolean => location === KEPT_LOCATION;
 
+/** The right side, for keys that another document has passed on. Their time is that of the press, and keys pressed later may be here already. */
+export const PASSED_LOCATION = 2;
+
+/** When the last key was pressed or released here. */
+let latest = 0;
+
+type Heard = Pick<Pressed, 'key' | 'location'> & { isTrusted: boolean; timeStamp: number };
+
+/**
+ * Some input methods give a key the time of an earlier press (seen with fcitx 5 in 156). Keys that come straight from the keyboard arrive in
+ * order, so one that is no newer than the last has the wrong time. Must hear each key before anyone asks for its time.
+ */
+export function correctTime(event: Heard): void {
+  const { isTrusted, key, location } = event;
+  const isSent = [KEPT_LOCATION, PASSED_LOCATION].includes(location) && !MODIFIERS.has(key);
+  if (!isTrusted || isSent) return;
+  if (event.timeStamp <= latest) Object.defineProperty(event, 'timeStamp', { value: performance.now() });
+  latest = event.timeStamp;
+}
+
+/** Keys that are part of typing the next letter. */
+export const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'AltGraph', 'CapsLock', 'Control', 'Alt', 'Meta']);
+
 export const isLetter = ({ text }: PageKey): boolean => text !== undefined && text !== '\r';
 
 /** Whether the key starts a text. The first such key opens the address field; keys before it have no target. */

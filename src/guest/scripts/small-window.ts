@@ -1,7 +1,7 @@
 /** Fills a small window: title row, what the main process wrote, and the way to it. */
 import { careFrom } from '../../shared/care.ts';
 import { habitualCommand, keyName, keyToCommand, TAKES_KEYBOARD } from '../../shared/keys.ts';
-import { pageKey, passedOn, type TimedKey } from '../../shared/page-key.ts';
+import { correctTime, pageKey, passedOn, type TimedKey } from '../../shared/page-key.ts';
 import { type PageScripts, SMALL_WINDOW, type SmallWindowScript } from '../../shared/page-scripts.ts';
 import { TextElsewhere } from '../../shared/text-elsewhere.ts';
 import { sharedTime } from '../../shared/press-time.ts';
@@ -17,6 +17,7 @@ const run: PageScripts['small-window'] = ({ title, body, style, theme, manner, i
     void quibHost.on(SMALL_WINDOW, (called, ...args) => {
       if (called === channel) listener(...args);
     });
+  for (const type of ['keydown', 'keyup'] as const) addEventListener(type, correctTime, true);
   if (manner === 'quiet') passKeys((key) => send('typed', key));
   if (manner === 'beside') passText((key) => send('typed', key), isAwaited);
   addEventListener('keydown', (event) => {
