@@ -382,6 +382,16 @@ test('text that the page saved itself causes no prompt, unless its server reject
   };
   await write('Saved');
   await page.until("text.textContent === ''");
+
+  await page.click('#text');
+  await page.run("open('/editor?popup'); 0");
+  const popup = await app.tab('?popup');
+  await popup.click('#text');
+  await popup.type('Dear tax office');
+  await popup.until("said.textContent === 'Saved'");
+  await frame.click('.popup-frame > button');
+  await frame.until("!document.querySelector('.popup-frame')");
+
   await page.run("location.href = '/editor?code=500'");
   await page.until("location.search && document.readyState === 'complete'");
   await write('Not saved');

@@ -132,6 +132,9 @@ export const writing: Capability = {
   windowClosing(context) {
     for (const tabId of letters.of(context).keys()) lastOf(context).leave(tabId, context.id); // the tab lives on elsewhere, and at the next start
   },
+  popupOpened(_context, popup) {
+    popup.on('written', () => void keepWriting(popup, [])); // kept for no other page, but it knows when the text was saved
+  },
   guestAttached(context, page) {
     const tabOf = () => tabs.get(page) ?? '';
     let isInterrupted = false;
