@@ -227,6 +227,17 @@ test('a popup can be closed while it asks something, without closing its tab', a
   }
 });
 
+test('Escape does not throw away a letter that a page has moved into a popup', async () => {
+  const app = await sharedApp('https://alpha.test/popup');
+  const frame = await app.window();
+  await (await app.tab('/popup')).run("open('/shared-text'); 0");
+  const popup = await app.tab('/shared-text');
+  await popup.hasKeyboard();
+  await popup.press('Escape');
+  await answer(frame, 'Leave');
+  await until(async () => (await app.tabs()).length === 1, 'the popup closed');
+});
+
 test('a page can close its own tab', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

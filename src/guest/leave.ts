@@ -44,7 +44,12 @@ export function guardWork(): void {
     wantsToStay() || hasFilledField() || unsavedRecordings().length > 0 || isChangedPdf();
   globalThis.quibStaysHere = staysHere;
   globalThis.quibWouldMiss = (way) =>
-    !staysHere(way) && (wantsToStay() || hasFilledForm() || unsavedRecordings().length > 0 || isChangedPdf());
+    !staysHere(way) &&
+    (wantsToStay() ||
+      hasFilledForm() ||
+      (window.opener !== null && way === null && holdsText(window)) ||
+      unsavedRecordings().length > 0 ||
+      isChangedPdf());
   for (const question of ['quibMinds', 'quibWouldMiss'] satisfies LeaveQuestion[])
     addEventListener(question, (event) => {
       if (globalThis[question]((event as CustomEvent<Way>).detail) === true) event.preventDefault();
@@ -132,6 +137,22 @@ function hasFilledForm(): boolean {
   );
 }
 const hasUnsentCells = (): boolean => globalThis.quibSavedWriting?.() !== true && lettersInCells() >= FORM_TEXT;
+
+/** A page can move a letter that someone is writing into a popup, and the popup's own page then knows of no typing. */
+function holdsText(view: Window): boolean {
+  if (globalThis.quibSavedWriting?.() === true) return false;
+  try {
+    const places = [
+      ...view.document.querySelectorAll<Place>('textarea:enabled:read-write, [contenteditable]:read-write'),
+    ];
+    return (
+      places.some((place) => place.checkVisibility() && writtenIn(place).trim().length >= FORM_TEXT) ||
+      Array.from({ length: view.length }, (_, index) => view[index]!).some(holdsText)
+    );
+  } catch {
+    return false; // a frame of another site
+  }
+}
 
 const PASSING_FIELDS =
   '[type=password], [type=search], [role=searchbox], [role=combobox], [name=q], [role=search] *, search *';
