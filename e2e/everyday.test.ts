@@ -279,6 +279,7 @@ test('a PDF shows its file name, keeps browser shortcuts working, and says that 
   const frame = await app.window();
   const page = await app.tab('/report');
   await frame.until("/PDF.*März\\.pdf$/s.test(document.querySelector('[data-id=address]').innerText)");
+  await frame.until("document.querySelector('.tab.active').innerText.startsWith('März.pdf')");
   await frame.find('[aria-label^=Download]');
   await page.press('Control+f');
   await frame.until("document.activeElement.matches('.find-bar input')");

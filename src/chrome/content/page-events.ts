@@ -10,6 +10,7 @@ import { tabById } from '../state/store-context.ts';
 import { upsertToast } from '../state/toast-model.ts';
 import type { GuestViewEvents } from './guest-view.ts';
 import { decideNav, type NavPolicyState, newNavPolicyState } from './navigation-policy.ts';
+import { pdfResponses } from './pdf.ts';
 import { clearTrouble, mayResend, mayWantSignIn, reached, setTrouble, type Trouble } from './page-trouble.ts';
 import type { TabPage } from './tab-page.ts';
 import { assess } from './threat-warnings.ts';
@@ -108,15 +109,22 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     store.dispatch(({ toasts }) => ({ toasts: upsertToast(toasts, toast) }));
   };
 
+  const rename = (own: string) => {
+    const title = own || pdfResponses.fileName(view.id); // PDFs report no title
+    history.updateTitle(view.url || (tab()?.url ?? ''), title);
+    patch({ title });
+  };
+
   const show = () => store.dispatch((state) => selectTab(dockOf(state), tabId));
 
   const stops = [
     view.on('start-loading', () => patch({ loading: true })),
     view.on('navigate', arrived),
     view.on('past', () => patch(way())),
-    view.on('title', (title) => {
-      history.updateTitle(view.url || (tab()?.url ?? ''), title);
-      patch({ title });
+    view.on('title', rename),
+    pdfResponses.subscribe(() => {
+      const name = pdfResponses.fileName(view.id); // first from the address, then from the server
+      if (name && !view.title && tab()?.title !== name) rename('');
     }),
     view.on('favicons', ([favicon]) => patch({ favicon })),
     view.on('stop-loading', () => void stopped()),

@@ -41,6 +41,12 @@ export class PdfResponseStore {
     return this.#byPage.get(webContentsId)?.document ?? null;
   }
 
+  /** Empty for other pages. */
+  fileName(webContentsId: number): string {
+    const file = this.documentFor(webContentsId);
+    return file?.mimeType === 'application/pdf' ? file.filename : '';
+  }
+
   subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);
