@@ -204,6 +204,27 @@ test.each([
   ]);
 });
 
+test('text outside a form that was sent is there again for who goes back, and after a crash', async () => {
+  const app = await sharedApp(LETTER);
+  const frame = await app.window();
+  const page = await app.tab('/letter');
+  await page.run('document.body.append(text); 0');
+  await page.click('#to');
+  await page.type('ada');
+  await page.click('#text');
+  await page.type('Dear Ada');
+  await page.click('text=Send');
+  const answer = await app.tab('/echo');
+  await answer.until("document.readyState === 'complete'");
+  await answer.run('new Promise((resolve) => setTimeout(resolve, 4500))'); // the browser gives the answer three seconds to show a login
+  await frame.press('Alt+ArrowLeft');
+  const again = await app.tab('/letter');
+  await again.until("text.innerText === 'Dear Ada'");
+  again.crash();
+  await frame.click('.trouble.crashed button');
+  await (await app.tab('/letter')).until("text.innerText === 'Dear Ada'");
+});
+
 test('what was written in one text never takes the place of another that the page shows there', async () => {
   const app = await sharedApp(LETTER);
   const page = await app.tab('/letter');

@@ -256,10 +256,11 @@ async function arrived(context: ShellWindowContext, page: Contents, url: string,
     const answer = await insist(page, isWanted, () => page.call('form-answer', [places], { world: OWN_WORLD }));
     if (!answer || !isWanted()) return;
     const isTaken = answer === 'taken' && !letter.isRefused;
-    const left = isTaken ? letter.fields.filter(isWaiting) : letter.fields;
+    const left = isTaken ? letter.fields.filter((field) => field.is) : letter.fields; // the rest was not part of the form
     if (left.length === 0) return forget(context, tabId);
-    letter.isOwed = isTaken || answer === 'refused' || (answer === 'unclear' && letter.isRefused === true);
-    Object.assign(letter, { fields: left, isSent: false });
+    letter.isOwed =
+      (isTaken && left.some(isWaiting)) || answer === 'refused' || (answer === 'unclear' && letter.isRefused === true);
+    lastOf(context).set(tabId, context.id, Object.assign(letter, { fields: left, isSent: false }));
   }
   if (isOther || (isSent && !letter.isOwed)) return;
   if (letter.member && letter.member !== (memberOf(context, url) ?? letter.member)) {
