@@ -221,11 +221,13 @@ test('a window whose own page crashes returns with its tabs, and opens addresses
 test.each([
   ['a new tab', 'chrome://newtab/', 1],
   ['its own history', 'chrome://history/', 0],
+  ['its own help', 'https://alpha.test/page?p=help&ctx=keyboard', 0],
   ['a page', 'https://alpha.test/page?title=Stray', 1],
 ])('a window that the engine opens on its own for %s is closed', async (_, url, more) => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const tabs = () => frame.run<number>("document.querySelectorAll('.tab').length");
+  await frame.until("document.querySelector('.tab')");
   const before = await tabs();
   const { targetId } = await app.protocol.send('Target.createTarget', { url, newWindow: true });
   const isOpen = async () =>

@@ -6,6 +6,8 @@ import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
 
 export const NEW_TAB = 'chrome://newtab/';
+/** The engine's own help, for F1. It is about another browser. */
+const HELP = /[?&]p=help&ctx=keyboard$/;
 /** A page that was opened without an address may still get one. */
 const ADDRESS_MS = 2000;
 
@@ -23,7 +25,7 @@ export function turnBack(
   const close = (address: string) => {
     clearTimeout(timer);
     void connection.send('Target.closeTarget', { targetId: targetInfo.targetId });
-    if (address === NEW_TAB || /^https?:/.test(address)) open(address);
+    if (address === NEW_TAB || (/^https?:/.test(address) && !HELP.test(address))) open(address);
     else if (address && address !== 'about:blank')
       console.warn(`[windows] closed a window that the engine opened on its own: ${address.split(/[?#]/)[0]}`);
   };
