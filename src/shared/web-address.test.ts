@@ -19,6 +19,7 @@ test.each([
   ['[fd00::2]:80/', 'http://[fd00::2]:80/'],
   ['[2001:db8::2]', 'https://[2001:db8::2]'],
   ['10.example.com', 'https://10.example.com'],
+  ['\uff45xample\u3002com\uff0fa', 'https://example.com/a'],
   ['/home/ann/50% off/a.html', 'file:///home/ann/50%25 off/a.html'],
 ])('"%s" is an address', (typed, address) => expect(normalizeOmni(typed, '?')).toBe(address));
 
@@ -31,6 +32,7 @@ test.each([
   'std::map',
   'site:example.com',
   'a/b.cc',
+  '\u306f\u3044\u3002OK',
   'host:99999',
   '[x]',
   '',

@@ -76,9 +76,15 @@ export const isThisMachine = (hostname: string): boolean =>
 
 export const isNearHost = (hostname: string): boolean => NEAR.some((near) => near.test(hostname));
 
+/** Japanese and Chinese input methods write Latin letters and signs as wide as their own. */
+function narrow(typed: string): string {
+  const narrowed = typed.replaceAll('。', '.').normalize('NFKC');
+  return /^[!-~]+$/.test(narrowed) ? narrowed : typed;
+}
+
 /** The typed address; null for words to search for. */
 export function typedAddress(typed: string): string | null {
-  const text = typed.trim().replace(/^::1(?=$|[/?#])/, '[::1]');
+  const text = narrow(typed.trim()).replace(/^::1(?=$|[/?#])/, '[::1]');
   if (/^[a-z]+:\/\//i.test(text)) return text;
   if (/^\/[^/]+\//.test(text)) return `file://${text.replace(/[%?#]/g, encodeURIComponent)}`; // no search engine needs to know it
   if (/\s/.test(text)) return null;
