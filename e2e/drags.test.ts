@@ -172,9 +172,11 @@ test('a page follows a drag that leaves it, and hears where it ends', async () =
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
   const frame = await app.window();
   const page = await app.tab('alpha.test/page');
-  await page.run(`globalThis.heard = [];
-    for (const type of ['mousedown', 'mousemove', 'mouseup'])
-      addEventListener(type, ({ buttons, clientX }) => heard.push([type, buttons, Math.sign(clientX)].join(' '))); 0`);
+  const listen = (to: Page) =>
+    to.run(`globalThis.heard = [];
+      for (const type of ['mousedown', 'mousemove', 'mouseup'])
+        addEventListener(type, ({ buttons, clientX }) => heard.push([type, buttons, Math.sign(clientX)].join(' '))); 0`);
+  await listen(page);
   await frame.drag({ x: 800, y: 400 }, { x: 100, y: 400 }, { steps: 2 });
   const ended = ['mousemove 0 1', 'mousedown 1 1', 'mousemove 1 1', 'mousemove 1 -1', 'mouseup 0 -1'];
   await expect.poll(() => page.run('heard'), SOON).toEqual(ended);
@@ -183,4 +185,30 @@ test('a page follows a drag that leaves it, and hears where it ends', async () =
   await frame.drag({ x: 100, y: 600 }, { x: 150, y: 620 });
   await frame.hover({ x: 800, y: 400 });
   await expect.poll(() => page.run('heard'), SOON).toEqual([...ended, 'mousemove 0 1']);
+
+  // The page below a popup takes no part in a drag from there, and hears the mouse again afterwards.
+  await page.click({ x: 5, y: 5 });
+  await page.run("open('/page?title=Over'); 0");
+  const over = await app.tab('Over');
+  await frame.until("document.querySelector('.popup-frame header')?.innerText === 'alpha.test'");
+  await listen(over);
+  await until(async () => {
+    await frame.click({ x: 800, y: 400 });
+    return over.run("heard.includes('mousedown 1 1')");
+  }, 'a popup that hears clicks');
+  await over.hasKeyboard();
+  const below = await frame.run<Point>(`(() => {
+    const { x, y } = document.querySelector('.guest-frame > controlledframe').getBoundingClientRect();
+    return { x: x + 4, y: y + 300 };
+  })()`);
+  await frame.drag({ x: 800, y: 400 }, below, {
+    during: () =>
+      frame.until("document.querySelector('.guest-frame > controlledframe').style.pointerEvents === 'none'"),
+  });
+  await over.until("heard.at(-1) === 'mouseup 0 -1'");
+  await listen(page);
+  await until(async () => {
+    await frame.hover(below);
+    return page.run("heard.includes('mousemove 0 1')");
+  }, 'the mouse in the page below');
 });

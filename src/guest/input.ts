@@ -83,6 +83,8 @@ export function reportInput({
    * page's turn again, and get back letters that arrived too late.
    */
   let awaySince = 0;
+  /** Whether a mouse button is held that was pressed here, or whose drag from another page was reported. */
+  let isDragKnown = false;
   /** Time of the last mouse press in this document. */
   let pressed = 0;
   /** Set when a shortcut arrives too late. Earlier keys were meant for what it would have opened, and are ignored. */
@@ -226,11 +228,20 @@ export function reportInput({
     (event) => {
       if (!event.isTrusted) return;
       if (isNavigationButton(event)) return event.preventDefault();
+      isDragKnown = true;
       awaySince = 0; // a click here means that typing is for this page again
       pressed = time(event);
       report('quib:input', 'mouseDown', { button: event.button, ...whatLiesThere(event) }, time(event));
     },
     first,
+  );
+  addEventListener(
+    'mousemove',
+    ({ isTrusted, buttons }) => {
+      if (buttons !== 0 && !isDragKnown && isTrusted) report('quib:drag-came');
+      isDragKnown = buttons !== 0;
+    },
+    { capture: true, passive: true },
   );
   addEventListener('dragstart', ({ isTrusted }) => isTrusted && report('quib:dragged'), first);
   // The engine leaves the focus where the drag started, and the next letter would replace the text still selected there.
@@ -247,6 +258,7 @@ export function reportInput({
   addEventListener(
     'mouseup',
     (event) => {
+      isDragKnown = event.buttons !== 0;
       if (!event.isTrusted || !isNavigationButton(event) || !shortcuts) return;
       event.preventDefault();
       event.stopImmediatePropagation();

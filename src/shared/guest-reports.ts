@@ -47,6 +47,8 @@ export type GuestReports = {
   'quib:wheel-zoom': [isCloser: boolean];
   /** Button 3 or 4 of the mouse: back or forward. */
   'quib:mouse-nav': [button: number];
+  /** The mouse came in from outside with a button held. */
+  'quib:drag-came': [];
   /** The user has begun to drag something from here. */
   'quib:dragged': [];
   /** The user dropped something here. */

@@ -8,6 +8,19 @@ import type { DragOutside } from '../../shared/guest-wire.ts';
 const BUTTONS = { left: 1, middle: 4, right: 2, back: 8, forward: 16 };
 const NAMES = Object.keys(BUTTONS) as (keyof typeof BUTTONS)[];
 
+/** Pages that a drag from another page has reached. Until it ends, the frame hears of the mouse there too. */
+const passed = new Set<HTMLElement>();
+
+export function letDragPass(page: HTMLElement): void {
+  page.style.pointerEvents = 'none';
+  passed.add(page);
+}
+
+function endDrag(): void {
+  for (const page of passed) page.style.pointerEvents = '';
+  passed.clear();
+}
+
 /** `hear` gets the moves of a mouse that was pressed in a page, and its release. */
 export function watchDragsOutside(hear: (event: MouseEvent) => void): void {
   let isOurs = false;
@@ -16,7 +29,9 @@ export function watchDragsOutside(hear: (event: MouseEvent) => void): void {
   const follow = (event: MouseEvent) => {
     const isHeld = event.buttons !== 0;
     if (!isOurs && (isHeld || event.type === 'mouseup') && !document.pointerLockElement) hear(event);
-    if (!isHeld) isOurs = false;
+    if (isHeld) return;
+    isOurs = false;
+    endDrag();
   };
   addEventListener('mousemove', follow, options);
   addEventListener('mouseup', follow, options);

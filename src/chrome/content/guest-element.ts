@@ -18,7 +18,7 @@ import {
 import type { TimedKey } from '../../shared/page-key.ts';
 import type { Stacks } from '../../shared/past.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
-import { dragOutside, watchDragsOutside } from './drag-outside.ts';
+import { dragOutside, letDragPass, watchDragsOutside } from './drag-outside.ts';
 import { answerField } from './page-dialog.ts';
 import { freePointer, keepEscape, lockPointer } from './pointer-lock.ts';
 import { watchLog } from './log-flood.ts';
@@ -75,9 +75,15 @@ addEventListener('pagehide', () => {
   }
 });
 
+/** Of the pages in sight. */
+const lastPressed = (): ControlledGuest | undefined =>
+  [...guests.values()]
+    .filter(({ element }) => element.offsetWidth > 0)
+    .sort((a, b) => a.pressedAt - b.pressedAt)
+    .at(-1);
+
 watchDragsOutside((event) => {
-  const shown = [...guests.values()].filter(({ element }) => element.offsetWidth > 0);
-  const from = shown.sort((a, b) => a.pressedAt - b.pressedAt).at(-1);
+  const from = lastPressed();
   if (from) request(['drag-outside', from.token, dragOutside(event, from.element)]);
 });
 
@@ -448,6 +454,8 @@ class ControlledGuest implements GuestView {
         return this.news('close-wish', false);
       case 'show':
         return this.news('show-wish', null);
+      case 'drag-came':
+        return void (lastPressed() !== this && letDragPass(this.element));
       case 'keyboard':
         return this.news('keyboard-wish', null);
       case 'lock-pointer':

@@ -137,6 +137,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     const key = { key: isCloser ? '+' : '-', meta: false, control: true, shift: false, alt: false, repeat: false };
     if (page.shown) page.told('input', { type: 'keyDown', key });
   });
+  hear('quib:drag-came', (page) => page.element?.tell('drag-came'));
   hear('quib:dragged', (page) => check.whenHere(page, () => (dragged = page)));
   hear('quib:dropped', (page, _frame, time) => {
     if (dragged && dragged !== page) {
