@@ -20,6 +20,8 @@ declare global {
   var quibStaysHere: (way: Way) => boolean;
   /** The same question to a document of another site in the page, which the page's main document can't reach. */
   var quibFrameMinds: () => boolean;
+  /** Whether there is an editor with text, whoever wrote it. */
+  var quibHoldsText: () => boolean;
   /** Whether we have already sent the page its "beforeunload". Frames of the same site read this from each other. */
   var quibTold: boolean | undefined;
 }
@@ -44,12 +46,8 @@ export function guardWork(): void {
     wantsToStay() || hasFilledField() || unsavedRecordings().length > 0 || isChangedPdf();
   globalThis.quibStaysHere = staysHere;
   globalThis.quibWouldMiss = (way) =>
-    !staysHere(way) &&
-    (wantsToStay() ||
-      hasFilledForm() ||
-      (window.opener !== null && way === null && holdsText(window)) ||
-      unsavedRecordings().length > 0 ||
-      isChangedPdf());
+    !staysHere(way) && (wantsToStay() || hasFilledForm() || unsavedRecordings().length > 0 || isChangedPdf());
+  globalThis.quibHoldsText = () => holdsText(window);
   for (const question of ['quibMinds', 'quibWouldMiss'] satisfies LeaveQuestion[])
     addEventListener(question, (event) => {
       if (globalThis[question]((event as CustomEvent<Way>).detail) === true) event.preventDefault();

@@ -10,9 +10,9 @@ const OBJECTION_MS = 6000;
 
 /**
  * Why a page ends. A closed tab can be restored as it was for a while, so only the page's own objection counts. A page that goes to sleep,
- * closes with its window, or is replaced loses what was typed there.
+ * closes with its window, or is replaced loses what was typed there. "key": Escape closes a popup, but people also press it for something else.
  */
-export type End = 'tab' | 'sleep' | 'window' | 'elsewhere';
+export type End = 'tab' | 'sleep' | 'window' | 'elsewhere' | 'key';
 
 /**
  * Whether something would be lost. Null if the page is too busy to answer. `way` is for navigations that may stay in the same document: an
@@ -31,6 +31,7 @@ export async function minds(
     await view.heard();
     if (view.loading) return view.objects(question, way);
     if ((await view.run(`${question}(${to})`)) === true) return true;
+    if (end === 'key' && (await view.run('quibHoldsText()')) === true) return true;
     return !(way !== null && (await view.run(`quibStaysHere(${to})`))) && view.framesMind();
   };
   return Promise.race([ask().catch(() => false), late]);
