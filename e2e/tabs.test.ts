@@ -78,19 +78,25 @@ test("a page's first script already sees its final size, even in a background ta
   await behind.until('`${innerWidth} ${innerHeight}` !== room');
 });
 
-test('a server learns that a link was opened in a new tab from a page of its own site', async () => {
-  const app = await sharedApp('https://alpha.test/page');
-  const frame = await app.window();
+test('a server learns that a link was opened in a new tab from a page of its own site, also after a restart', async () => {
+  await using app = await startApp();
+  await openTab(await app.window(), 'https://alpha.test/page');
   const page = await app.tab('/page');
   await page.run(`document.body.innerHTML = '<a style="font-size: 60px" href="/members-only">paper</a>'; 0`);
   await page.click('a', { button: 'middle' });
   const paper = await app.tab('/members-only');
   expect(await paper.run('document.title')).toBe('Welcome');
-  await frame.click('text=Welcome');
+  await (await app.window()).click('text=Welcome');
   await paper.run('window.isOld = true; 0');
-  await frame.press('Control+r');
+  await paper.press('Control+r');
   expect(await paper.until("!window.isOld && document.readyState === 'complete' && document.title")).toBe('Welcome');
-  await openTab(frame, 'https://alpha.test/members-only?typed');
+
+  await app.stop();
+  await app.start();
+  // The window first shows the page as it was requested ahead of the frame.
+  const title = async () => (await app.tab('/members-only')).run('document.title').catch(() => 'gone');
+  await expect.poll(title, { timeout: 20_000 }).toBe('Welcome');
+  await openTab(await app.window(), 'https://alpha.test/members-only?typed');
   expect(await (await app.tab('?typed')).run('document.title')).toBe('Forbidden');
 });
 

@@ -90,11 +90,12 @@ watchDragsOutside((event) => {
 export const createGuestView: CreateGuestView = ({ url, tabId, past, session }) => {
   // Only tabs have history, and only they can use an element that is already in the document. For other pages, the caller inserts the
   // element.
+  const isFromSite = isOwnLink(tabId, url);
   const guest =
-    tabId && first?.url === url
+    tabId && first?.url === url && !isFromSite
       ? first.guest
       : past
-        ? open(url, isOwnLink(tabId, url) ? elementFromSite(url) : takeElement(), pageRoom(), session)
+        ? open(url, isFromSite ? elementFromSite(url) : takeElement(), pageRoom(), session)
         : open(url, makeElement(), null);
   if (guest === first?.guest) first = null;
   if (tabId) guest.element.dataset.tabId = tabId;

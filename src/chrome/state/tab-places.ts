@@ -50,7 +50,7 @@ export class TabPlaces {
 const isPlaces = (value: unknown): value is Record<string, Place> =>
   typeof value === 'object' && value !== null && Object.values(value).every(Array.isArray);
 
-function numberOf(url: string): number {
+export function numberOf(url: string): number {
   let number = 0;
   for (let index = 0; index < url.length; index++) number = (Math.imul(number, 31) + url.charCodeAt(index)) | 0;
   return number;
