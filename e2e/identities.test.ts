@@ -91,6 +91,16 @@ test('identities have separate cookies, storage, and tabs, and a private one lea
   await tab.click('a');
   await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['stripes.txt']);
 
+  // The engine's own dialog would open in the same folder for everybody.
+  await go(secret, 'https://alpha.test/fields');
+  const fields = await app.tab('/fields');
+  await fields.click('[type=file]');
+  const chooser = await app.question();
+  await chooser.click('#name');
+  await chooser.type(`${join(app.downloads, 'stripes.txt')}\n`);
+  await fields.until("document.querySelector('[type=file]').files[0]?.name === 'stripes.txt'");
+  await fields.run("document.querySelector('[type=file]').value = ''"); // or leaving the page needs an answer
+
   await expect.poll(() => filesWith(app.home, 'zebra-own').length, SOON).toBeGreaterThan(0);
   expect(filesWith(app.home, 'zebra-secret')).toEqual([]);
   await secret.press('Control+=');

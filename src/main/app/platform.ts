@@ -1,6 +1,7 @@
 /** Puts the engine and the desktop's services together. They come up side by side. */
 import { join } from 'node:path';
 import { type ChromiumOptions, createChromium } from '../../platform/chromium/index.ts';
+import type { ChooseFiles } from '../../platform/chromium/file-fields.ts';
 import { type Bus, connectBus } from '../../platform/desktop/bus.ts';
 import { sessionAddress } from '../../platform/desktop/bus-address.ts';
 import { createDialogs } from '../../platform/desktop/dialogs.ts';
@@ -21,7 +22,7 @@ import { xServerOf } from '../../platform/desktop/x-server.ts';
 import type { Display, Platform, Secrets, SmallWindowOptions } from '../../platform/index.ts';
 import { readBytes, readJson, writeFileAtomic, writeJsonAtomic } from '../base/files.ts';
 
-export type PlatformOptions = Omit<ChromiumOptions, 'theme' | 'secrets' | 'storedFile'> & {
+export type PlatformOptions = Omit<ChromiumOptions, 'theme' | 'secrets' | 'storedFile' | 'chooseFiles'> & {
   name: string;
   /** Path of the program's icon. */
   icon: string;
@@ -33,10 +34,12 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   const os = process.platform;
   let theme: DesktopTheme | null = null;
   let secrets: Secrets | null = null;
+  let chooser: ChooseFiles | null = null;
   const engine = createChromium({
     ...options,
     theme: () => (theme?.dark ? 'dark' : 'light'),
     secrets: () => secrets,
+    chooseFiles: async (wanted) => (await chooser?.(wanted)) ?? null,
     storedFile: (path) => ({
       read: () => readBytes(path, (content) => content),
       write: (content) => writeFileAtomic(path, content, { secret: true }),
@@ -110,6 +113,12 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
     return window;
   };
   const openWindow = createOwnWindows(openSmall, options.dist);
+  const files = createFileChooser(openWindow);
+  chooser = async ({ isOne, ...request }) => {
+    if (!isOne) return files.openFiles(request);
+    const path = await files.openFile(request);
+    return path === null ? null : [path];
+  };
   return {
     ...chromium,
     windows,
@@ -120,7 +129,8 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
     openWindow,
     dialogs: {
       ...createDialogs(openSmall, (title, message) => process.stderr.write(`${title}: ${message}\n`)),
-      ...createFileChooser(openWindow),
+      openFile: files.openFile,
+      saveFile: files.saveFile,
     },
     clipboard: createClipboard(run),
     secrets: keyring.secrets,

@@ -22,6 +22,7 @@ import { Downloads } from './downloads.ts';
 import { rememberTheme } from './engine-command.ts';
 import { EngineHost } from './engine-host.ts';
 import { servePlayerControls } from './player-controls.ts';
+import type { ChooseFiles } from './file-fields.ts';
 import { hearFound } from './find.ts';
 import { answerAboutPdfs } from './pdf-viewer.ts';
 import { Guests } from './guests.ts';
@@ -63,6 +64,8 @@ export type ChromiumOptions = HeadStartOptions & {
   /** Encrypts the sign-in cookie on disk. Called only when needed, since the keyring takes a while to open. */
   secrets?: () => Secrets | null;
   storedFile(path: string): StoredFile;
+  /** Asks the user for files that a page wants. */
+  chooseFiles?: ChooseFiles;
 };
 
 /** What the engine provides. The desktop's own services complete it to a `Platform`. */
@@ -100,6 +103,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const doors = { page: `quib-${crypto.randomUUID()}`, own: `quib-${crypto.randomUUID()}` };
   const scripts = new LaidScripts(scriptText, doors);
   const pages = new Pages(channels, scriptText, scripts);
+  if (options.chooseFiles) pages.chooseFiles = options.chooseFiles;
   const filters = new RequestFilters(pages, ahead.server.lend);
   const theme = () => options.theme?.() ?? 'light';
   const brands = new Brands(options.storedFile(join(profile, 'vantle-brands')));

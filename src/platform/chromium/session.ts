@@ -9,6 +9,7 @@ import type { Brands } from './brands.ts';
 import type { CookieMirror } from './cookie-mirror.ts';
 import { type CookieCommand, type CookieSource, PartitionCookies } from './cookies.ts';
 import { SessionDownloads } from './downloads.ts';
+import { HOLD_FILE_FIELDS } from './file-fields.ts';
 import { LaidScripts, type ScriptPlace } from './laid-scripts.ts';
 import { SessionServerLogins } from './server-logins.ts';
 import type { Page } from './page.ts';
@@ -109,7 +110,8 @@ export class PartitionSession implements api.Session {
 
   /** The commands that each cross-site frame of a page needs as well. */
   framePreparations(address = ''): { method: string; params: Fields }[] {
-    const wanted = [this.#appearance(), this.#brands.command, this.requests.command(address)];
+    const fields = this.partition ? HOLD_FILE_FIELDS : null;
+    const wanted = [this.#appearance(), this.#brands.command, this.requests.command(address), fields];
     return wanted.filter((command) => command !== null);
   }
 

@@ -178,7 +178,7 @@ test('a question grows until its whole text is in sight, though it needs more li
   expect(await answer).toBeNull();
 }, 90_000);
 
-test('choosing a file: by keyboard, by typed path, as a folder, and canceled', async () => {
+test('choosing a file: by keyboard, by typed path, with others, as a folder, and canceled', async () => {
   const chooser = createFileChooser(createOwnWindows(openSmall, platform.dist), home);
   const filters = [
     { name: 'Tables', extensions: ['csv'] },
@@ -208,6 +208,16 @@ test('choosing a file: by keyboard, by typed path, as a folder, and canceled', a
     .toContain('no file');
   await type('~/Downloads/a.txt');
   expect(await answer).toBe(join(home, 'Downloads/a.txt'));
+
+  const several = chooser.openFiles({ title: 'Upload' });
+  window = await open();
+  await expect.poll(() => names(window), soon).toEqual(['inner', 'a.txt', 'logins.csv']);
+  await window.contents.run(`{
+    const [, first, second] = document.querySelectorAll('[role=option]');
+    for (const row of [second, first]) row.dispatchEvent(new MouseEvent('click', { ctrlKey: true }));
+  }`);
+  await press(window, 'Enter');
+  expect(await several).toEqual(['a.txt', 'logins.csv'].map((name) => join(home, 'Downloads', name)));
 
   answer = chooser.openFile({ title: 'Folder', folder: true });
   window = await open();

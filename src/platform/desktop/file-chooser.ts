@@ -18,11 +18,22 @@ type Request = {
   signal?: AbortSignal | undefined;
 };
 
-export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): Pick<Dialogs, 'openFile' | 'saveFile'> {
+type FileChooser = Pick<Dialogs, 'openFile' | 'saveFile'> & {
+  openFiles(request: Omit<Request, 'mode'>): Promise<string[] | null>;
+};
+
+export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): FileChooser {
   /** People often choose from the same folder again. Other accounts and private windows don't see where that was. */
   const last = new WeakMap<object, string>();
 
-  const choose = async ({ title, mode, name = '', filters = [], parent, signal }: Request): Promise<string | null> => {
+  const choose = async ({
+    title,
+    mode,
+    name = '',
+    filters = [],
+    parent,
+    signal,
+  }: Request): Promise<string[] | null> => {
     const places = await usualPlaces(home);
     const whose = parent?.contents.session ?? last;
     const start = last.get(whose) || places.find((place) => place.name === 'Downloads')?.path || home;
@@ -40,9 +51,9 @@ export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): 
     });
     const window = await unlessAborted(opening, signal);
     if (!window) return null;
-    const finish = (path: string) => {
-      last.set(whose, mode === 'folder' ? path : dirname(path));
-      window.close(path);
+    const finish = (...paths: string[]) => {
+      last.set(whose, mode === 'folder' ? paths[0]! : dirname(paths[0]!));
+      window.close(paths);
     };
     const show = async (path: string, select = '') => {
       folder = await readFolder(path);
@@ -53,7 +64,9 @@ export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): 
       let there = await stat(path).catch(() => null);
       if (there?.isDirectory()) return mode === 'folder' ? finish(path) : show(path);
       if (mode !== 'save')
-        return there && mode === 'file' ? finish(path) : window.say('problem', `There is no ${mode} “${typed}”.`);
+        return there && mode !== 'folder'
+          ? finish(path)
+          : window.say('problem', `There is no ${mode === 'folder' ? 'folder' : 'file'} “${typed}”.`);
       if (/[\\/]$/.test(typed) || !(await isFolder(dirname(path))))
         return window.say('problem', `There is no folder “${/[\\/]$/.test(typed) ? typed : dirname(path)}”.`);
       if (!there && extension && !extname(path)) {
@@ -71,13 +84,15 @@ export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): 
       inOrder(() => show(resolve(folder.path, path), path === '..' ? basename(folder.path) : undefined)),
     );
     window.on('take', (typed, extension, replace) => inOrder(() => take(typed, extension, replace)));
+    window.on('take-all', (names) => inOrder(() => finish(...names.map((one) => join(folder.path, basename(one))))));
     return window.answer;
   };
 
+  const chooseOne = async (request: Request) => (await choose(request))?.[0] ?? null;
   return {
-    openFile: ({ title, folder, filters, parent, signal }) =>
-      choose({ title, mode: folder ? 'folder' : 'file', filters, parent, signal }),
-    saveFile: ({ title, name, filters, parent }) => choose({ title, mode: 'save', name, filters, parent }),
+    openFile: ({ folder, ...request }) => chooseOne({ ...request, mode: folder ? 'folder' : 'file' }),
+    openFiles: (request) => choose({ ...request, mode: 'files' }),
+    saveFile: (request) => chooseOne({ ...request, mode: 'save' }),
   };
 }
 

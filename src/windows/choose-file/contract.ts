@@ -2,7 +2,7 @@
 export type ChooseFile = {
   name: 'choose-file';
   given: {
-    mode: 'file' | 'folder' | 'save';
+    mode: 'file' | 'files' | 'folder' | 'save';
     name: string;
     filters: Filter[];
     places: { name: string; path: string }[];
@@ -11,6 +11,8 @@ export type ChooseFile = {
   says: {
     show: [path: string];
     take: [typed: string, extension: string, replace: boolean];
+    /** Several files of the folder that is shown. */
+    'take-all': [names: string[]];
   };
   hears: {
     /** `select`: the entry to select initially. */
@@ -19,8 +21,8 @@ export type ChooseFile = {
     /** A file with this name exists: replace it? */
     exists: [typed: string, name: string];
   };
-  /** The chosen path. */
-  answer: string;
+  /** The chosen paths. */
+  answer: string[];
 };
 
 export type Filter = { name: string; extensions: string[] };

@@ -17,6 +17,10 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
   let shown: Entry[] = [];
   let rows: HTMLElement[] = [];
   let selected = -1;
+  /** All selected rows. */
+  let marked = new Set<number>();
+  /** Where a selection begins that is extended with Shift. */
+  let anchor = 0;
 
   const extensions = () => filters[filter.selectedIndex]?.extensions ?? ['*'];
   const fits = (entry: Entry) => {
@@ -30,6 +34,8 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
     );
   };
   const take = (replace = false) => {
+    const names = [...marked].toSorted((a, b) => a - b).flatMap((index) => shown[index]?.name ?? []);
+    if (names.length > 1 && name.value === countOf(names)) return say('take-all', names);
     const extension = extensions().includes('*') ? '' : (extensions()[0] ?? '');
     if (name.value || mode === 'folder') say('take', name.value || '.', extension, replace);
   };
@@ -45,7 +51,7 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
         make('span', { className: 'size' }, entry.folder ? '' : size(entry.size)),
         make('span', { className: 'date' }, date(entry.modified)),
       );
-      row.onclick = () => choose(index);
+      row.onclick = ({ ctrlKey, metaKey, shiftKey }) => choose(index, { adds: ctrlKey || metaKey, extends: shiftKey });
       row.ondblclick = () => open(index);
       return row;
     });
@@ -57,22 +63,29 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
           : 'This folder is empty.';
     list.replaceChildren(...(rows.length ? rows : [make('p', { className: 'empty' }, nothing)]));
     selected = -1;
+    marked = new Set();
     list.removeAttribute('aria-activedescendant');
     const at = select === undefined ? -1 : shown.findIndex((entry) => entry.name === select);
-    if (at >= 0) choose(at, false);
+    if (at >= 0) choose(at, { fills: false });
     else list.scrollTop = 0;
   }
 
-  function choose(index: number, fill = true): void {
-    rows[selected]?.removeAttribute('aria-selected');
+  function choose(index: number, { fills = true, adds = false, extends: isRange = false } = {}): void {
     selected = Math.max(0, Math.min(index, rows.length - 1));
     const [row, entry] = [rows[selected], shown[selected]];
     if (!row || !entry) return;
-    row.setAttribute('aria-selected', 'true');
+    if (mode === 'files' && (adds || isRange)) {
+      if (isRange) marked = new Set(rows.keys().filter((at) => (at - anchor) * (at - selected) <= 0));
+      else if (!marked.delete(selected)) marked.add(selected);
+      for (const at of marked) if (shown[at]?.folder) marked.delete(at);
+    } else marked = new Set([selected]);
+    if (!isRange) anchor = selected;
+    for (const [at, one] of rows.entries()) one.ariaSelected = marked.has(at) ? 'true' : null;
     row.scrollIntoView({ block: 'nearest' });
     list.setAttribute('aria-activedescendant', row.id);
     problem.textContent = '';
-    if (fill && entry.folder === (mode === 'folder')) name.value = entry.name;
+    if (marked.size > 1) name.value = countOf([...marked]);
+    else if (fills && entry.folder === (mode === 'folder')) name.value = marked.has(selected) ? entry.name : '';
   }
 
   function open(index: number): void {
@@ -121,8 +134,11 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
       PageDown: selected + page,
       PageUp: selected - page,
     }[event.key];
-    if (to !== undefined) choose(to);
-    else if (event.key === 'Enter') selected >= 0 ? open(selected) : take();
+    if (to !== undefined) choose(to, { extends: event.shiftKey });
+    else if (event.key === 'a' && event.ctrlKey && mode === 'files') {
+      anchor = 0;
+      choose(rows.length - 1, { extends: true });
+    } else if (event.key === 'Enter') selected >= 0 && marked.size < 2 ? open(selected) : take();
     else if (event.key === 'Backspace') say('show', '..');
     else if (event.key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey) {
       typed = event.timeStamp - typedAt < 800 ? typed + event.key : event.key;
@@ -171,7 +187,7 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
     else take();
   };
 
-  get('take').textContent = { file: 'Open', folder: 'Choose', save: 'Save' }[mode];
+  get('take').textContent = { file: 'Open', files: 'Open', folder: 'Choose', save: 'Save' }[mode];
   get('places').append(
     ...places.map(({ name: label, path }) =>
       make('button', { type: 'button', title: path, onclick: () => say('show', path) }, label),
@@ -183,6 +199,7 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
     ),
   );
   filter.hidden = filters.length === 0;
+  if (mode === 'files') list.ariaMultiSelectable = 'true';
   name.value = proposed;
   enter(folder);
   if (mode === 'save') {
@@ -191,6 +208,9 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
   } else list.focus();
 };
 export default chooser;
+
+/** Stands in the name's field for several files. */
+const countOf = (files: unknown[]): string => `${files.length} files`;
 
 function icon(isFolder: boolean): SVGSVGElement {
   const svg = document.createElementNS('http://www.w3.org/2000/svg', 'svg');
