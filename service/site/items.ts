@@ -115,9 +115,10 @@ export function items<Value>({ changed, both = (_, mine) => mine, first, earlier
   }
   if (saved.size + unsaved.size === 0 && first !== undefined) set('first', first);
   if (unsaved.size > 0) void send();
-  follow((version) => {
+  const hear = (version: number | null) => {
     if (version === null || version > since) void send();
-  });
+  };
+  follow(hear, () => hear(null)); // who signs out while this page is still connecting gets no connection
 
   return {
     /** In the order in which they were created. */
@@ -131,14 +132,20 @@ export function items<Value>({ changed, both = (_, mine) => mine, first, earlier
   };
 }
 
-/** Calls the listener with the newest version, first once there is a connection. Null: somebody has signed out. */
-export function follow(hear: (version: number | null) => void): void {
+/**
+ * Calls `hear` with the newest version, first once there is a connection. Null: somebody has signed out. `lost`: there is no connection, or
+ * not any more.
+ */
+export function follow(hear: (version: number | null) => void, lost = () => {}): void {
   const line = new WebSocket(`wss://${location.host}${PATH}`);
   line.onmessage = ({ data }) => {
     const frame = JSON.parse(data);
     if ('emit' in frame) hear(frame.data);
   };
-  line.onclose = () => setTimeout(follow, AGAIN_MS, hear);
+  line.onclose = () => {
+    lost();
+    setTimeout(follow, AGAIN_MS, hear, lost);
+  };
 }
 
 /** Null if there was no proper answer. */
