@@ -102,13 +102,13 @@ type Heard = Pick<Pressed, 'key' | 'location'> & { isTrusted: boolean; timeStamp
 
 /**
  * Some input methods give a key the time of an earlier press (seen with fcitx 5 in 156). Keys that come straight from the keyboard arrive in
- * order, so one that is no newer than the last has the wrong time. Must hear each key before anyone asks for its time.
+ * order, so one that is older than the last has the wrong time. Must hear each key before anyone asks for its time.
  */
 export function correctTime(event: Heard): void {
   const { isTrusted, key, location } = event;
   const isSent = [KEPT_LOCATION, PASSED_LOCATION].includes(location) && !MODIFIERS.has(key);
   if (!isTrusted || isSent) return;
-  if (event.timeStamp <= latest) Object.defineProperty(event, 'timeStamp', { value: performance.now() });
+  if (event.timeStamp < latest) Object.defineProperty(event, 'timeStamp', { value: performance.now() });
   latest = event.timeStamp;
 }
 
