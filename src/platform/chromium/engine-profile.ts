@@ -58,8 +58,11 @@ function preferences(profile: string): (() => void)[] {
     // Engines on some systems refuse cookies to frames of other sites, and embedded pages can't request them, so signing in through such a
     // frame would fail silently.
     profile: { ...(known.profile as object), cookie_controls_mode: 0 },
-    ...(languages && { intl: inside(known.intl, { selected_languages: languages, accept_languages: languages }) }),
-    ...withoutZoomedSites(known.partition as Known),
+    ...(languages &&
+      (known.intl as Known)?.selected_languages !== languages && {
+        intl: inside(known.intl, { selected_languages: languages, accept_languages: languages }),
+      }),
+    ...withoutZoomedSites(dirname(file), known.partition as Known),
   };
   if (isDeepStrictEqual(wanted, known)) return []; // so starting on a full disk needs no space for it
   return [
@@ -88,16 +91,20 @@ export function languagesOf({ LANGUAGE = '', LC_ALL, LC_MESSAGES, LANG }: NodeJS
 type Known = Record<string, unknown> | undefined;
 const inside = (known: unknown, wanted: object) => ({ ...(known as object), ...wanted });
 
-/** Earlier versions let the engine remember every site that was opened while pages were zoomed, even in private windows. */
-function withoutZoomedSites(partition: Known): object {
-  const zoomed = Object.entries(partition?.per_host_zoom_levels ?? {});
-  const own = zoomed.filter(([name]) => name === OWN_PARTITION);
-  return own.length === zoomed.length
+/**
+ * The engine remembers on which sites pages were zoomed, by the folder of their partition. Private windows have none, and those of deleted
+ * accounts are gone.
+ */
+function withoutZoomedSites(folder: string, partition: Known): object {
+  const zoomed = Object.entries((partition?.per_host_zoom_levels ?? {}) as Record<string, object>);
+  const kept = zoomed.filter(([name, sites]) => {
+    const place = Buffer.from(name.slice(1), 'hex').toString(); // after an "x"; empty for our own pages
+    return place === '' || Object.keys(sites).length === 0 || existsSync(join(folder, place));
+  });
+  return kept.length === zoomed.length
     ? {}
-    : { partition: inside(partition, { per_host_zoom_levels: Object.fromEntries(own) }) };
+    : { partition: inside(partition, { per_host_zoom_levels: Object.fromEntries(kept) }) };
 }
-/** Where the engine keeps the data of our own pages. */
-const OWN_PARTITION = 'x';
 
 /**
  * The engine's profile stores the icons of visited pages and all downloads with their addresses, even from private windows. We have our own
