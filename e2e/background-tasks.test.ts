@@ -89,7 +89,16 @@ test('tasks started by a page outlive it and cannot harm the browser', async () 
   await list.click('[aria-label="Stop Deaf"]');
   await until(() => pids.every((pid) => !existsSync(`/proc/${pid}`)), 'the end of all that it started');
 
+  // Without a tray icon, tasks end with the last window, whichever it is, so the user is asked.
   const left = (await call(notes, 'build', 'sleeper')) as number;
-  await app.stop();
-  await until(() => !existsSync(`/proc/${left}`), 'an empty machine');
+  await frame.press('Control+Shift+W');
+  await until(async () => (await app.windows()).length === 0, 'the end of the window');
+  await list.press('Escape');
+  expect(await app.answer('Keep open')).toContain('A background task of a web app');
+  await (await app.window()).press('Control+Shift+W');
+  expect(await app.answer('Keep open')).toContain('Build (notes.quibnet.test)');
+  expect(existsSync(`/proc/${left}`)).toBe(true);
+  await (await app.window()).press('Control+Shift+W');
+  await (await app.question()).click('text=Close');
+  await until(() => !app.running && !existsSync(`/proc/${left}`), 'an empty machine');
 }, 240_000);

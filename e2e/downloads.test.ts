@@ -83,6 +83,7 @@ test('a killed browser leaves no partial download, and a closed one finishes its
   await get(await app.tab('Own'), 'name=endless.bin&size=5000000&ms=600000&unmeasured');
   await again.until("document.body.innerText.includes('Downloading 2 files')");
   await again.press('Control+Shift+W');
+  expect(await app.answer('Close')).toMatch(/stop:\n• endless.bin\s*Keep open/);
   const { body } = await desktop.next('Downloads continue without a window');
   expect(body).toMatch(/^film.bin: .*\nendless.bin: stopped/);
   await until(() => !app.running, 'the end of the browser', 60_000);

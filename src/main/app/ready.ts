@@ -8,7 +8,7 @@ import { downloadsEnd } from '../downloads/index.ts';
 import { bringIntoSight, createShell, currentDisplays, type Program, startCapabilities } from '../shell/index.ts';
 import { RESTART, RESTART_HIDDEN } from '../updates/index.ts';
 import { tellLast } from '../performance/index.ts';
-import { mayQuit, savePages } from '../windows/index.ts';
+import { mayEndUnseen, mayQuit, savePages } from '../windows/index.ts';
 import { capabilities } from './capabilities.ts';
 import { removeLeftovers } from '../base/files.ts';
 import { lastWords } from '../base/last-words.ts';
@@ -78,6 +78,7 @@ export async function ready(given: Ready): Promise<void> {
   });
   quit.onWillQuit(() => shell.beforeQuit()); // a signal does not ask windows to close, and they count as open too
   platform.windows.on('all-closed', async () => {
+    if (!quit.quitting && !(await mayEndUnseen(shell, () => launch.launchQuibVantle()))) return;
     // Finish the downloads in progress. A launch in the meantime opens a window again.
     if (!quit.quitting) await downloadsEnd(shell);
     if (!isBackgroundActive(shell) && platform.windows.all().length === 0) quit.request();

@@ -58,16 +58,35 @@ export class Downloads {
     return this.#records.running;
   }
 
+  /** What `end` would cancel: by name for whom it belongs to, the rest in general words. */
+  doomed(viewer: Owner | undefined): string[] {
+    const named = [...this.#sessions.values()].flatMap(({ owner, active }) =>
+      [...active.values()]
+        .filter((item) => !this.#canGoOn(item))
+        .map(({ suggestedName }) => (owner === viewer ? suggestedName : 'Downloads of other windows')),
+    );
+    return [...new Set(named)];
+  }
+
+  /** Whether a download may continue after the last window. One of unknown size may never end, and something must show the others. */
+  #canGoOn({ total }: DownloadItem): boolean {
+    const { notifications, tray } = this.#shell.platform;
+    return total > 0 && (notifications.supported || tray.supported);
+  }
+
   /**
    * Called after the last window has closed. Resolves when no download is running, when all are stalled, or when a window opens again.
-   * Downloads of unknown size are canceled: they may never end and would continue unseen.
+   * Cancels those that would continue unseen.
    */
   async end(): Promise<void> {
     const { platform } = this.#shell;
     const all = () => [...this.#sessions.values()].flatMap(({ active }) => [...active.values()]);
     if (all().some(({ received }) => received === 0)) await delay(LOOK_MS); // a new download has not reported its size yet
     const items = all();
-    const [going, endless] = [items.filter(({ total }) => total > 0), items.filter(({ total }) => total <= 0)];
+    const [going, endless] = [
+      items.filter((item) => this.#canGoOn(item)),
+      items.filter((item) => !this.#canGoOn(item)),
+    ];
     for (const item of endless) item.cancel();
     if (items.length === 0) return;
 

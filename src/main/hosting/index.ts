@@ -62,6 +62,8 @@ export const hosting: Capability = {
     trayWindows.of(shell).remoteDesktops = () => openRemoteDesktops(shell);
     return () => hosts.of(shell).end();
   },
+  worksUnseen: (shell) =>
+    hosts.of(shell).activeOrigins.length > 0 ? ['What your other devices are doing on this computer'] : [],
   calls,
   commands: {
     async 'remote-desktops'({ shell }) {

@@ -64,6 +64,11 @@ export type Capability = {
   /** The user is closing the window, which can still be read. Not called when the program quits or the window crashed. */
   windowClosing?(context: ShellWindowContext): void;
   windowClosed?(context: ShellWindowContext): void;
+  /**
+   * What goes on without a window, in words. On a desktop without a tray icon it would end with the last window, so the user is asked.
+   * `identity` is who asks: name nothing to them that belongs to someone else.
+   */
+  worksUnseen?(shell: Shell, identity: Identity | null): string[];
 
   /** A page was attached as a guest of the window. Its first real document is not shown yet. */
   guestAttached?(context: ShellWindowContext, guest: Contents): void;

@@ -8,6 +8,7 @@ import { dirname, join, resolve } from 'node:path';
 import type { TaskRecord } from '../../shared/calls/apps/tasks.ts';
 import type { OriginGrant } from '../../shared/grants.ts';
 import { isServiceOrigin } from '../../shared/settings.ts';
+import { shortSiteName } from '../../shared/site-name.ts';
 import { ownSignIns } from '../accounts/index.ts';
 import { activateBackground, trayWindows } from '../background/index.ts';
 import { knownLocalHosts } from '../base/http.ts';
@@ -61,10 +62,12 @@ const managers = perShell(
 
 export const getTasks = (shell: Shell): TaskManager => managers.of(shell);
 
-export const runningTasks = (shell: Shell): number =>
+const running = (shell: Shell): TaskRecord[] =>
   getTasks(shell)
     .enum()
-    .tasks.filter(({ status }) => status === 'starting' || status === 'running').length;
+    .tasks.filter(({ status }) => status === 'starting' || status === 'running');
+
+export const runningTasks = (shell: Shell): number => running(shell).length;
 
 export const isTaskRunning = (shell: Shell): boolean => runningTasks(shell) > 0;
 
@@ -91,6 +94,11 @@ export const tasks: Capability = {
       for (const { id, origin } of getTasks(shell).enum().tasks)
         if (isServiceOrigin(origin, shell.settings)) void getTasks(shell).stop({ id });
     });
+  },
+  worksUnseen(shell, identity) {
+    const all = running(shell);
+    if (identity?.kind === 'default') return all.map(({ label, origin }) => `${label} (${shortSiteName(origin)})`);
+    return all.map(() => 'A background task of a web app');
   },
   calls,
   topics: {

@@ -5,11 +5,13 @@ import { windowCommands } from './commands.ts';
 import { fieldCommands } from './fields.ts';
 import { offerWayOut } from './hanging.ts';
 import { followRefusals } from './refused.ts';
+import { forgetAgreement } from './unseen-work.ts';
 import { followWindowKeys } from './window-keys.ts';
 
 export { closedWindows } from './closed-window-commands.ts';
 export { closeWindow, holdsWork, lastLooks, mayClose, mayQuit, savePages } from './leaving.ts';
 export { openNewWindow, openPrivateWindow } from './new-window.ts';
+export { mayEndUnseen } from './unseen-work.ts';
 
 export const windows: Capability = {
   name: 'windows',
@@ -18,6 +20,7 @@ export const windows: Capability = {
     followWindowKeys(context, context.win.contents);
     offerWayOut(context);
     followRefusals(context);
+    forgetAgreement(context);
   },
   guestAttached: followWindowKeys,
   popupOpened: followWindowKeys,

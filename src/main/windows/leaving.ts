@@ -6,6 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { type Contents, isPageGone, OWN_WORLD, type Window } from '../../platform/index.ts';
 import type { LeaveWord } from '../../shared/bridge/windows.ts';
 import { perShell, type Shell, tell } from '../shell/index.ts';
+import { mayEndWork } from './unseen-work.ts';
 
 /** An unresponsive chrome page must not keep its window open. */
 const HEARING_MS = 5000;
@@ -20,6 +21,9 @@ export const answerLeave = (shell: Shell, id: number, word: LeaveWord): void =>
 /** Closes a window at the user's request: with its button, a key, or the menu. */
 export async function closeWindow(shell: Shell, window: Window): Promise<void> {
   if (hasWork(shell, window) && !(await ask(shell, window))) return;
+  const isLast = shell.platform.windows.all().every((one) => one === window);
+  if (isLast && !(await mayEndWork(shell, window))) return;
+  if (window.destroyed) return;
   await savePages(shell, window);
   if (!window.destroyed) window.close();
 }
