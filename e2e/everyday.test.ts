@@ -317,7 +317,7 @@ test('what the user writes into a PDF is in the downloaded file, and is not lost
   const files = () => readdirSync(app.downloads).filter((name) => name.endsWith('.pdf'));
   for (let count = 1, text = ''; !text.includes('(Ada'); count++) {
     await write(); // in vain until the file is in sight
-    await frame.click('[aria-label^=Download]');
+    await page.press('Control+s');
     await until(() => files().length === count, 'the file');
     text = files()
       .map((name) => readFileSync(join(app.downloads, name), 'latin1'))

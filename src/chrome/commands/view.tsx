@@ -1,9 +1,10 @@
 /** Commands for the page in front. */
 import { host } from '#host';
-import { BookOpen, Expand, Globe, Languages, MessageSquare, Printer, Search } from 'lucide-react';
+import { BookOpen, Download, Expand, Globe, Languages, MessageSquare, Printer, Search } from 'lucide-react';
 import { createChatShare } from '../../shared/chat-share.ts';
 import type { ChromeTab } from '../../shared/records.ts';
 import { PAGE_TRANSLATION_TARGETS } from '../../shared/translation-rules.ts';
+import { pdfInFront } from '../content/pdf.ts';
 import { dockOf, selectTab } from '../state/app-model.ts';
 import { findRef, idInUse, navRef, popupOf, webContentsIdOf } from '../state/refs.ts';
 import { tabById } from '../state/store-context.ts';
@@ -17,7 +18,7 @@ export const viewCommands: Command[] = [
     name: 'reader',
     label: 'Reader mode',
     icon: BookOpen,
-    palette: { group: 'View', keywords: 'read article readability clean' },
+    palette: { group: 'View', keywords: 'reading view article readability clean' },
     menu: { in: 'page', at: 10 },
     run: toggleReader,
   },
@@ -25,11 +26,22 @@ export const viewCommands: Command[] = [
     name: 'print',
     label: 'Print…',
     icon: Printer,
-    palette: { group: 'View', keywords: 'print pdf paper' },
+    palette: { group: 'View', keywords: 'print save as page pdf paper' },
     menu: { in: 'page', at: 30 },
     run: ({ state }, tabId) => {
       const webContentsId = idInUse(tabId ?? state.activeTabId);
       if (webContentsId > 0) host.desktop?.tell('print-webview', { webContentsId });
+    },
+  },
+  {
+    name: 'download-pdf',
+    label: 'Download PDF',
+    icon: Download,
+    palette: { group: 'View', keywords: 'save pdf file document' },
+    isIdle: (state) => !pdfInFront(state),
+    run: ({ state }) => {
+      const pdf = pdfInFront(state);
+      if (pdf) navRef.current?.downloadURL(pdf.url);
     },
   },
   {
@@ -71,7 +83,7 @@ export const viewCommands: Command[] = [
     name: 'fullscreen',
     label: 'Fullscreen',
     icon: Expand,
-    palette: { group: 'View' },
+    palette: { group: 'View', keywords: 'full screen maximize' },
     menu: { in: 'window', at: 40 },
     run: () => host.desktop?.tell('toggle-fullscreen'),
   },

@@ -88,9 +88,11 @@ function passOn(element: HTMLElement, hear: Hear, keeps: (code: string) => boole
 }
 
 /** Games also use Ctrl, to duck for example. They must hear of every key that is released, or they would go on as if it were held. */
-const isShortcut = (event: KeyboardEvent): boolean =>
-  (event.ctrlKey || event.metaKey) &&
-  (keyToCommand(event) !== null || habitualCommand(event, isMac) !== null || opensWindow(event, isMac));
+function isShortcut(event: KeyboardEvent): boolean {
+  const command = keyToCommand(event) ?? habitualCommand(event, isMac);
+  const isWanted = command !== null && command !== 'download-pdf'; // with Ctrl+S, the player ducks and walks backward
+  return (event.ctrlKey || event.metaKey) && (isWanted || opensWindow(event, isMac));
+}
 
 function stop(event: Event): void {
   event.preventDefault();

@@ -1,7 +1,7 @@
 import { Download, Printer } from 'lucide-react';
 import { type PdfDocument, pdfDocument, usePdfResponse } from '../content/pdf.ts';
 import { usePopup } from './use-popup.ts';
-import { idInUse, navRef, webContentsIdOf } from '../state/refs.ts';
+import { idInUse, webContentsIdOf } from '../state/refs.ts';
 import { useStore, useTab } from '../state/store-context.ts';
 import { useCommand } from '../state/use-command.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -31,7 +31,7 @@ export function PdfTools() {
       <span className="pdf-label" data-tip={`${pdf.filename} is open in the built-in PDF viewer`}>
         PDF
       </span>
-      <IconButton label={`Download ${pdf.filename}`} onClick={() => navRef.current?.downloadURL(pdf.url)}>
+      <IconButton label={`Download ${pdf.filename}`} onClick={() => run('download-pdf')}>
         <Download />
       </IconButton>
       <IconButton label={`Print ${pdf.filename}`} onClick={() => run('print')}>
