@@ -9,7 +9,13 @@ import { dismissToast, upsertToast } from '../state/toast-model.ts';
 import type { ChromeState } from '../state/types.ts';
 import { Seg, type SegOption, Stepper } from '../ui/controls.tsx';
 import type { MenuItem } from '../state/menu-items.ts';
-import { type Command, type CommandContext, type MenuView, onlyInOrdinaryWindows } from '../state/command.ts';
+import {
+  type Command,
+  type CommandContext,
+  type MenuView,
+  onlyInOrdinaryWindows,
+  showInMenu,
+} from '../state/command.ts';
 
 type Theme = MenuView['themeSource'];
 const THEMES: (SegOption<Theme> & { command: string })[] = [
@@ -28,13 +34,13 @@ export const layoutCommands: Command[] = [
   {
     name: 'toggle-sidebar-mode',
     label: 'Collapse / expand sidebar',
-    palette: { group: 'Layout', keywords: 'rail min compact narrow' },
+    palette: { group: 'Layout', keywords: 'rail min compact narrow hide show' },
     run: () => host.desktop?.tell('toggle-chrome-config', { field: 'mode' }),
   },
   {
     name: 'split',
     label: 'Split right',
-    palette: { group: 'Layout', keywords: 'split pane side by side two' },
+    palette: { group: 'Layout', keywords: 'split screen pane side by side two' },
     run: (context) => {
       const { state, dispatch } = context;
       if (state.split) closeSplit(context);
@@ -68,7 +74,10 @@ export const layoutCommands: Command[] = [
     ({ v, command }): Command => ({
       name: `theme-${v}`,
       label: `Theme: ${command}`,
-      palette: { group: 'Appearance', keywords: `appearance color mode${v === 'system' ? ' auto' : ''}` },
+      palette: {
+        group: 'Appearance',
+        keywords: `appearance color mode${v === 'dark' ? ' night' : v === 'system' ? ' auto' : ''}`,
+      },
       run: () => host.desktop?.tell('set-theme', v),
     }),
   ),
@@ -82,7 +91,9 @@ export const layoutCommands: Command[] = [
     name: 'zoom',
     label: 'Zoom',
     icon: ZoomOut,
+    palette: { group: 'View', keywords: 'in out reset bigger larger smaller text font size' },
     menu: { in: 'window', at: 30, row: zoomRow },
+    run: showInMenu('zoom'),
   },
   {
     name: 'new-window',
@@ -96,7 +107,7 @@ export const layoutCommands: Command[] = [
     name: 'new-private-window',
     label: 'New private window',
     icon: EyeOff,
-    palette: { group: 'Tabs', keywords: 'open create secret hidden anonymous incognito history' },
+    palette: { group: 'Tabs', keywords: 'open create secret hidden anonymous incognito browsing privacy history tab' },
     menu: { in: 'window', at: 55 },
     run: () => host.desktop?.tell('open-private-window'),
   },

@@ -32,7 +32,7 @@ export const navigationCommands: Command[] = [
   {
     name: 'go-home',
     label: 'Go home',
-    palette: { group: 'Navigation', keywords: 'home start url app landing' },
+    palette: { group: 'Navigation', keywords: 'homepage start page url app landing' },
     run: ({ state }) => {
       const app = state.apps.find(({ id }) => id === activeTab(state)?.app);
       const url = (app && appHomeUrl(app)) ?? homePage();

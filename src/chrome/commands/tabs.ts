@@ -1,4 +1,5 @@
 import { host } from '#host';
+import { Star } from 'lucide-react';
 import { nearPast, storedStacks } from '../../shared/past.ts';
 import { addTab, closeTab, dockOf, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
@@ -6,6 +7,7 @@ import { browsingHistory } from '../state/browsing-history.ts';
 import { navRef } from '../state/refs.ts';
 import { type Command, type CommandContext, say } from '../state/command.ts';
 import { isPutAway } from '../state/saved-tab.ts';
+import { pageToSave } from '../state/page-to-save.ts';
 import { tabsInOrder } from '../state/tab-order.ts';
 import { lastClosing, placeOfClosed, undoClosed } from '../state/undo-close.ts';
 
@@ -37,6 +39,14 @@ export const tabCommands: Command[] = [
       const answer = await host.desktop?.ask('reopen-closed-window', {});
       if (!answer?.ok) say('reopen', 'No closed window to reopen');
     },
+  },
+  {
+    name: 'add-to-group',
+    label: 'Add to a tab group…',
+    icon: Star,
+    palette: { group: 'Tabs', keywords: 'bookmarks favorites star save this page' },
+    isIdle: (state) => !pageToSave(state),
+    run: ({ state, dispatch }) => dispatch({ ui: { favoritePicker: pageToSave(state) } }),
   },
   { name: 'next-tab', label: 'Next tab', run: (context) => step(context, 1) },
   { name: 'prev-tab', label: 'Previous tab', run: (context) => step(context, -1) },

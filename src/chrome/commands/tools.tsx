@@ -3,6 +3,7 @@ import {
   AppWindow,
   Bell,
   Camera,
+  Eraser,
   HardDrive,
   Import,
   KeyRound,
@@ -15,15 +16,19 @@ import {
   Puzzle,
   RefreshCw,
   Shield,
+  ShieldCheck,
   Volume2,
   Wrench,
 } from 'lucide-react';
 import { isChatOpen, openChat } from '../state/chat.ts';
 import { changeConfig } from '../state/config-writes.ts';
 import { reviewImport } from '../state/import-review.ts';
+import { popupOf } from '../state/refs.ts';
+import type { ChromeState } from '../state/types.ts';
 import { later } from '../ui/later.tsx';
 import { SEPARATOR } from '../state/menu-items.ts';
 import {
+  activeTab,
   type Command,
   type CommandContext,
   type MenuView,
@@ -80,7 +85,7 @@ export const toolCommands: Command[] = [
     name: 'open-feedback',
     label: 'Send Feedback',
     icon: MessageSquare,
-    palette: { group: 'Tools', keywords: 'bug report feature idea' },
+    palette: { group: 'Tools', keywords: 'bug report feature idea help support problem' },
     menu: { in: 'page', at: 100, label: 'Send feedback…' },
     run: openFeedback,
   },
@@ -105,6 +110,28 @@ export const toolCommands: Command[] = [
     icon: Shield,
     menu: { in: 'adblock', at: 0, row: adblockRow },
     run: ({ state: { config }, dispatch }) => changeConfig(dispatch, { adblock: !config.adblock }),
+  },
+  {
+    name: 'site-perms',
+    label: 'Site permissions…',
+    icon: ShieldCheck,
+    palette: {
+      group: 'Tools',
+      keywords: 'privacy settings location camera microphone notifications popup pop-up blocker',
+    },
+    isIdle: (state) => !siteHost(state),
+    run: ({ dispatch }) => dispatch({ ui: { sitePerms: true } }),
+  },
+  {
+    name: 'clear-data',
+    label: 'Clear site data…',
+    icon: Eraser,
+    palette: { group: 'Tools', keywords: 'delete cookies cache storage browsing privacy' },
+    isIdle: (state) => !siteHost(state),
+    run: ({ state, dispatch }) => {
+      const host = siteHost(state);
+      if (host) dispatch({ ui: { clearData: { host } } });
+    },
   },
   {
     name: 'passkeys',
@@ -143,7 +170,7 @@ export const toolCommands: Command[] = [
     name: 'extensions',
     label: 'Extensions',
     icon: Puzzle,
-    palette: { group: 'Tools', keywords: 'add-ons plugins' },
+    palette: { group: 'Tools', keywords: 'add-ons addons plugins' },
     menu: { in: 'services', at: 30 },
     run: ({ dispatch }) => dispatch({ ui: { extensions: true } }),
   },
@@ -204,7 +231,7 @@ export const toolCommands: Command[] = [
     name: 'http-cache',
     label: 'HTTP Cache Size…',
     icon: HardDrive,
-    palette: { group: 'Tools', keywords: 'disk storage space' },
+    palette: { group: 'Tools', keywords: 'disk storage space cached files' },
     menu: { in: 'services', at: 68 },
     run: () => host.desktop?.tell('http-cache-settings'),
   },
@@ -226,6 +253,10 @@ export const toolCommands: Command[] = [
     },
   },
 ];
+
+/** The site of the page in front, with the port: another port is another site. */
+const siteHost = (state: ChromeState): string | undefined =>
+  URL.parse((popupOf(state.activeTabId) ?? activeTab(state))?.url ?? '')?.host;
 
 let isPicturing = false;
 

@@ -1,6 +1,6 @@
 import { Check, FolderMinus, Plus, X } from 'lucide-react';
 import { moveTabToGroup, removeTab, savePageInGroup, saveTabInGroup } from '../state/app-model.ts';
-import { favoriteButtonRef } from '../state/refs.ts';
+import { brandmarkRef, favoriteButtonRef } from '../state/refs.ts';
 import { isBeyondSaved, isPutAway, savedPageAt } from '../state/saved-tab.ts';
 import { tabById, useDispatch, useStore } from '../state/store-context.ts';
 import { GroupIcon } from '../ui/group-icon.tsx';
@@ -31,8 +31,9 @@ export function FavoriteGroupPicker() {
     });
     close();
   };
+  const anchor = favoriteButtonRef.current ?? brandmarkRef.current; // a collapsed sidebar has no star
   return (
-    <Popup anchorEl={favoriteButtonRef.current} open onClose={close} width={248} label="Add page to tab group">
+    <Popup anchorEl={anchor} open onClose={close} width={248} label="Add page to tab group">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons inside */}
       <div className="picker" onKeyDown={(event) => roveFocus(event, '.picker-row')}>
         <header>

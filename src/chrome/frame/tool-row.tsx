@@ -21,9 +21,10 @@ import { failedAddress, subscribeTrouble } from '../content/page-trouble.ts';
 import { usePopup } from './use-popup.ts';
 import { appHomeUrl, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
+import { pageToSave } from '../state/page-to-save.ts';
 import { favoriteButtonRef } from '../state/refs.ts';
 import { isBeyondSaved, savedPageAt } from '../state/saved-tab.ts';
-import { useDispatch, useStore, useTab } from '../state/store-context.ts';
+import { useDispatch, useGetState, useStore, useTab } from '../state/store-context.ts';
 import { isUnsafe, onUnverifiedHosts } from '../state/unsafe-sites.ts';
 import { useCommand } from '../state/use-command.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -138,12 +139,12 @@ export function ToolRow() {
 
 function FavoriteButton() {
   const tab = useTab(useStore((state) => state.activeTabId));
-  const popup = usePopup(tab?.id ?? null); // for example, a page opened from an email that the user wants to keep
+  const popup = usePopup(tab?.id ?? null);
   const isPopupSaved = useStore(({ tabs }) => popup !== null && savedPageAt(tabs, popup.url) !== null);
   const open = useStore((state) => !!state.ui.favoritePicker);
   const dispatch = useDispatch();
-  const page = popup ?? (tab?.app ? null : tab);
-  const fits = /^https?:$/.test(URL.parse(page?.url ?? '')?.protocol ?? '');
+  const getState = useGetState();
+  const fits = useStore((state) => pageToSave(state) !== null);
   const saved = fits && (popup ? isPopupSaved : !!tab?.group && !isBeyondSaved(tab));
   return (
     <IconButton
@@ -155,11 +156,7 @@ function FavoriteButton() {
       disabled={!fits}
       aria-haspopup="dialog"
       aria-expanded={open}
-      onClick={() => {
-        const { url, title } = popup ?? {};
-        if (tab && fits)
-          dispatch({ ui: { favoritePicker: url ? { popup: { url, title: title ?? '' } } : { tabId: tab.id } } });
-      }}
+      onClick={() => dispatch({ ui: { favoritePicker: pageToSave(getState()) } })}
     >
       <Star />
     </IconButton>

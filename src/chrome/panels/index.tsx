@@ -45,7 +45,7 @@ export const PANELS: PanelRecord[] = [
     places: ['right', 'bottom'],
     size: 320,
     Content: later(async () => (await import('./downloads.tsx')).Downloads),
-    command: { name: 'toggle-downloads', menu: { in: 'page', at: 50 } },
+    command: { name: 'toggle-downloads', keywords: 'files', menu: { in: 'page', at: 50 } },
   },
   {
     kind: 'history',
@@ -56,7 +56,7 @@ export const PANELS: PanelRecord[] = [
     Content: later(async () => (await import('./history.tsx')).History),
     command: {
       name: 'toggle-history',
-      keywords: 'browsing history visits recently closed clear delete',
+      keywords: 'browsing history visits recently closed clear delete data',
       menu: { in: 'page', at: 60 },
     },
   },
@@ -70,7 +70,7 @@ export const PANELS: PanelRecord[] = [
     isBrief: true,
     command: {
       name: 'toggle-passwords',
-      keywords: 'credentials logins vault security',
+      keywords: 'password manager credentials logins autofill vault security',
       menu: { in: 'page', at: 70 },
     },
   },
@@ -83,7 +83,7 @@ export const PANELS: PanelRecord[] = [
     Content: later(async () => (await import('./inspector/index.tsx')).Inspector),
     command: {
       name: 'toggle-inspector',
-      keywords: 'devtools debug',
+      keywords: 'devtools developer tools console view source elements debug',
       menu: { in: 'tools', at: 30, label: 'Toggle Inspector' },
     },
   },

@@ -1,5 +1,5 @@
 import { host } from '#host';
-import { AppWindow, Columns2, House, Maximize, Moon, Pencil, ShieldCheck, Trash2, Undo2 } from 'lucide-react';
+import { AppWindow, Columns2, House, Maximize, Moon, Pencil, Trash2, Undo2 } from 'lucide-react';
 import type { DockApp } from '../../../shared/records.ts';
 import { splitWith } from '../../../shared/split.ts';
 import type { CommandContext } from '../../state/command.ts';
@@ -17,6 +17,7 @@ import { navRef } from '../../state/refs.ts';
 import { tabById } from '../../state/store-context.ts';
 import type { ChromeState } from '../../state/types.ts';
 import { type MenuItem, sections } from '../../ui/overlay/index.ts';
+import { commandRow } from './command-row.tsx';
 
 type Target = { app: DockApp; tabId: string | null; home: string | null };
 
@@ -50,13 +51,11 @@ export function appMenuItems(state: ChromeState, appId: string): MenuItem[] {
         icon: <Pencil />,
         ...on(({ dispatch }) => dispatch({ ui: { appDialog: { mode: 'rename', appId } } })),
       },
-      {
-        id: 'site-perms',
-        label: 'Site permissions…',
-        icon: <ShieldCheck />,
-        // The dialog is about the active site, so activate the app first.
-        ...on(({ state, dispatch }) => dispatch({ ...selectApp(dockOf(state), appId), ui: { sitePerms: true } })),
-      },
+      // The dialog is about the active site, so activate the app first.
+      commandRow(
+        'site-perms',
+        on(({ state, dispatch }) => dispatch({ ...selectApp(dockOf(state), appId), ui: { sitePerms: true } })),
+      ),
     ],
     split
       ? [

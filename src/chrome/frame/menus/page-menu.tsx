@@ -11,7 +11,6 @@ import {
   Link,
   RotateCw,
   Scissors,
-  ShieldCheck,
 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { ChromeTab } from '../../../shared/records.ts';
@@ -84,14 +83,7 @@ export function pageMenuItems(
           ]
         : []),
     ],
-    [
-      {
-        id: 'site-perms',
-        label: 'Site permissions…',
-        icon: <ShieldCheck />,
-        run: ({ dispatch }) => dispatch({ ui: { sitePerms: true } }),
-      },
-    ],
+    [commandRow('site-perms')],
   );
 }
 

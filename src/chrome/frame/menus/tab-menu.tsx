@@ -3,7 +3,6 @@ import {
   AppWindow,
   ArrowLeftRight,
   Columns2,
-  Eraser,
   Folder,
   FolderMinus,
   LayoutGrid,
@@ -11,7 +10,6 @@ import {
   Moon,
   Pencil,
   Plus,
-  ShieldCheck,
   Trash2,
   X,
 } from 'lucide-react';
@@ -133,21 +131,17 @@ export function tabMenuItems(state: ChromeState, tab: ChromeTab): MenuItem[] {
         icon: <AppWindow />,
         ...on(() => host.desktop?.tell('open-new-window', { tabId })),
       },
-      {
-        id: 'site-perms',
-        label: 'Site permissions…',
-        icon: <ShieldCheck />,
-        // The dialog is about the active site, so activate the tab first.
-        ...on(({ state, dispatch }) => dispatch({ ...selectTab(dockOf(state), tabId), ui: { sitePerms: true } })),
-      },
+      // The dialog is about the active site, so activate the tab first.
+      commandRow(
+        'site-perms',
+        on(({ state, dispatch }) => dispatch({ ...selectTab(dockOf(state), tabId), ui: { sitePerms: true } })),
+      ),
       ...(siteHost
         ? [
-            {
-              id: 'clear-data',
-              label: 'Clear site data…',
-              icon: <Eraser />,
-              ...on(({ dispatch }) => dispatch({ ui: { clearData: { host: siteHost } } })),
-            },
+            commandRow(
+              'clear-data',
+              on(({ dispatch }) => dispatch({ ui: { clearData: { host: siteHost } } })),
+            ),
           ]
         : []),
     ],

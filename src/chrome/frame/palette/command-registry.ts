@@ -4,7 +4,7 @@ import type { Command } from '../../state/command.ts';
 
 export const commandCatalog: Command[] = COMMANDS.filter(({ palette }) => palette);
 
-/** Titles that start with the query, then those that contain it, then keyword matches, then those that contain each word somewhere. */
+/** Titles that start with the query, then those that contain it, then whole keywords, parts of keywords, and each word somewhere. */
 export function filterCommands(catalog: Command[], query: string): Command[] {
   const wanted = query.trim().toLowerCase();
   if (!wanted) return catalog;
@@ -13,8 +13,9 @@ export function filterCommands(catalog: Command[], query: string): Command[] {
     const at = label.toLowerCase().indexOf(wanted);
     if (at >= 0) return at === 0 ? 0 : 1;
     const keywords = palette?.keywords?.toLowerCase() ?? '';
-    if (keywords.includes(wanted)) return 2;
-    return words.every((word) => `${label} ${keywords}`.toLowerCase().includes(word)) ? 3 : 4;
+    if (` ${keywords} `.includes(` ${wanted} `)) return 2;
+    if (keywords.includes(wanted)) return 3;
+    return words.every((word) => `${label} ${keywords}`.toLowerCase().includes(word)) ? 4 : 5;
   };
-  return [0, 1, 2, 3].flatMap((wantedRank) => catalog.filter((entry) => rank(entry) === wantedRank));
+  return [0, 1, 2, 3, 4].flatMap((wantedRank) => catalog.filter((entry) => rank(entry) === wantedRank));
 }

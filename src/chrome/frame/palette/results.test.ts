@@ -88,6 +88,23 @@ test('commands match by title first, then by keyword', () => {
   expect(new Set(ids('')).size).toBe(commandCatalog.length);
 });
 
+test.each([
+  ['save', 'add-to-group'],
+  ['save as', 'print'],
+  ['save pdf', 'download-pdf'],
+  ['bookmarks', 'add-to-group'],
+  ['clear history', 'toggle-history'],
+  ['private browsing', 'new-private-window'],
+  ['cookies', 'clear-data'],
+  ['zoom in', 'zoom'],
+  ['dark mode', 'theme-dark'],
+  ['homepage', 'go-home'],
+  ['options', 'open-settings'],
+  ['log out', 'accounts'],
+])('"%s", as other browsers call it, leads to %s', (query, name) =>
+  expect(filterCommands(commandCatalog, query)[0]?.name).toBe(name),
+);
+
 test('modifier keys decide where a result opens', () => {
   const none = { metaKey: false, ctrlKey: false, altKey: false };
   expect(
