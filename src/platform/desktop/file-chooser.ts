@@ -1,5 +1,5 @@
 /** Choosing files and folders. The window only shows: this side reads the folders and decides what may be chosen. */
-import { readdir, stat } from 'node:fs/promises';
+import { access, constants, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { userFolder } from './user-folders.ts';
@@ -18,7 +18,7 @@ type Request = {
   signal?: AbortSignal | undefined;
 };
 
-type FileChooser = Pick<Dialogs, 'openFile' | 'saveFile'> & {
+export type FileChooser = Pick<Dialogs, 'openFile' | 'saveFile'> & {
   openFiles(request: Omit<Request, 'mode'>): Promise<string[] | null>;
 };
 
@@ -55,6 +55,15 @@ export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): 
       last.set(whose, mode === 'folder' ? paths[0]! : dirname(paths[0]!));
       window.close(paths);
     };
+    const finishReadable = async (...paths: string[]) => {
+      for (const path of paths)
+        try {
+          await access(path, constants.R_OK);
+        } catch (error) {
+          return window.say('problem', reason(error as Error, basename(path)));
+        }
+      finish(...paths);
+    };
     const show = async (path: string, select = '') => {
       folder = await readFolder(path);
       window.say('folder', folder, select);
@@ -65,7 +74,7 @@ export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): 
       if (there?.isDirectory()) return mode === 'folder' ? finish(path) : show(path);
       if (mode !== 'save')
         return there && mode !== 'folder'
-          ? finish(path)
+          ? finishReadable(path)
           : window.say('problem', `There is no ${mode === 'folder' ? 'folder' : 'file'} “${typed}”.`);
       if (/[\\/]$/.test(typed) || !(await isFolder(dirname(path))))
         return window.say('problem', `There is no folder “${/[\\/]$/.test(typed) ? typed : dirname(path)}”.`);
@@ -84,7 +93,9 @@ export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): 
       inOrder(() => show(resolve(folder.path, path), path === '..' ? basename(folder.path) : undefined)),
     );
     window.on('take', (typed, extension, replace) => inOrder(() => take(typed, extension, replace)));
-    window.on('take-all', (names) => inOrder(() => finish(...names.map((one) => join(folder.path, basename(one))))));
+    window.on('take-all', (names) =>
+      inOrder(() => finishReadable(...names.map((one) => join(folder.path, basename(one))))),
+    );
     return window.answer;
   };
 
@@ -102,9 +113,10 @@ const isFolder = (path: string) =>
     () => false,
   );
 
-function reason(error: NodeJS.ErrnoException): string {
-  if (error.code === 'EACCES' || error.code === 'EPERM') return 'You don’t have permission to open this folder.';
-  if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return 'This folder no longer exists.';
+function reason(error: NodeJS.ErrnoException, file = ''): string {
+  const what = file ? `“${file}”` : 'this folder';
+  if (error.code === 'EACCES' || error.code === 'EPERM') return `You don’t have permission to open ${what}.`;
+  if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return `${file ? what : 'This folder'} no longer exists.`;
   return error.message;
 }
 
