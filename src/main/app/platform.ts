@@ -11,6 +11,7 @@ import { createShortcuts } from '../../platform/desktop/media-keys.ts';
 import { createMetrics } from '../../platform/desktop/metrics.ts';
 import { createNotifications } from '../../platform/desktop/notifications.ts';
 import { createOwnWindows } from '../../platform/desktop/own-windows.ts';
+import { createPageFiles, hasFileDialog } from '../../platform/desktop/page-files.ts';
 import { createPointer } from '../../platform/desktop/pointer.ts';
 import { createPowerSaver } from '../../platform/desktop/power-saver.ts';
 import { openSecrets, systemKeyring } from '../../platform/desktop/secrets.ts';
@@ -22,7 +23,10 @@ import { xServerOf } from '../../platform/desktop/x-server.ts';
 import type { Display, Platform, Secrets, SmallWindowOptions } from '../../platform/index.ts';
 import { readBytes, readJson, writeFileAtomic, writeJsonAtomic } from '../base/files.ts';
 
-export type PlatformOptions = Omit<ChromiumOptions, 'theme' | 'secrets' | 'storedFile' | 'chooseFiles'> & {
+export type PlatformOptions = Omit<
+  ChromiumOptions,
+  'theme' | 'secrets' | 'storedFile' | 'chooseFiles' | 'hasFileDialog'
+> & {
   name: string;
   /** Path of the program's icon. */
   icon: string;
@@ -34,12 +38,14 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   const os = process.platform;
   let theme: DesktopTheme | null = null;
   let secrets: Secrets | null = null;
-  let chooser: ChooseFiles | null = null;
+  let chooseFiles: ChooseFiles | null = null;
+  let isDialogThere = os !== 'linux';
   const engine = createChromium({
     ...options,
     theme: () => (theme?.dark ? 'dark' : 'light'),
     secrets: () => secrets,
-    chooseFiles: async (wanted) => (await chooser?.(wanted)) ?? null,
+    chooseFiles: async (wanted) => (await chooseFiles?.(wanted)) ?? null,
+    hasFileDialog: () => isDialogThere,
     storedFile: (path) => ({
       read: () => readBytes(path, (content) => content),
       write: (content) => writeFileAtomic(path, content, { secret: true }),
@@ -49,6 +55,11 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
 
   const address = os === 'linux' ? sessionAddress(process.env) : null;
   const bus: Bus | null = address ? await connectBus(address).catch(() => null) : null;
+  if (bus)
+    void hasFileDialog(bus).then(
+      (there) => (isDialogThere = there),
+      () => {}, // the desktop has no such service
+    );
   const keyring = openSecrets(
     systemKeyring(
       os,
@@ -114,11 +125,8 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   };
   const openWindow = createOwnWindows(openSmall, options.dist);
   const files = createFileChooser(openWindow);
-  chooser = async ({ isOne, ...request }) => {
-    if (!isOne) return files.openFiles(request);
-    const path = await files.openFile(request);
-    return path === null ? null : [path];
-  };
+  const dialogs = createDialogs(openSmall, (title, message) => process.stderr.write(`${title}: ${message}\n`));
+  chooseFiles = createPageFiles(files, dialogs.messageBox);
   return {
     ...chromium,
     windows,
@@ -127,11 +135,7 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
     tray,
     theme,
     openWindow,
-    dialogs: {
-      ...createDialogs(openSmall, (title, message) => process.stderr.write(`${title}: ${message}\n`)),
-      openFile: files.openFile,
-      saveFile: files.saveFile,
-    },
+    dialogs: { ...dialogs, openFile: files.openFile, saveFile: files.saveFile },
     clipboard: createClipboard(run),
     secrets: keyring.secrets,
     systemPasskeys: null,

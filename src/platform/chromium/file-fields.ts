@@ -1,26 +1,26 @@
 /**
  * File fields of visited pages. The engine opens its own dialog where the last file was chosen, whoever chose it: an account would see another
- * one's folder, or that of a private window. So only the first account gets that dialog, and all others get ours.
+ * one's folder, or that of a private window. So only the first account gets that dialog, and all others get ours. Without a file dialog of the
+ * desktop, the first account gets ours as well: the engine's replacement cancels when someone double-clicks a file (seen in 156).
  */
-import { setTimeout as delay } from 'node:timers/promises';
+import { relative } from 'node:path';
 import type { Window } from '../window.ts';
 import type { Fields, Send } from './connection.ts';
 import type { Page } from './page.ts';
+import type { ScriptText } from './page-scripts.ts';
 
-/** Resolves to null if the user cancels. */
+/** Resolves to null if the user cancels. `from`: where the paths start that the page sees if it gets a whole folder. */
 export type ChooseFiles = (request: {
-  isOne: boolean;
-  title: string;
+  kind: 'file' | 'files' | 'folder';
   filters: { name: string; extensions: string[] }[];
   parent: Window | null;
   signal: AbortSignal;
-}) => Promise<string[] | null>;
+}) => Promise<{ paths: string[]; from: string } | null>;
 
-/** Sent to each page and frame: the engine then reports file fields that were clicked, instead of opening a dialog. */
-export const HOLD_FILE_FIELDS = { method: 'Page.setInterceptFileChooserDialog', params: { enabled: true } };
+type Command = { method: string; params: Fields };
+/** The engine then reports file fields that were clicked, instead of opening a dialog. */
+const HOLD: Command = { method: 'Page.setInterceptFileChooserDialog', params: { enabled: true } };
 
-/** How long the engine's dialog takes to open. If it takes longer, the field is reported again. */
-const OPENED_MS = 500;
 const ANY = { name: 'All files', extensions: ['*'] };
 /** Pages can ask for all types of a group at once. */
 const GROUPS: Record<string, string[]> = {
@@ -29,43 +29,60 @@ const GROUPS: Record<string, string[]> = {
   video: ['mp4', 'm4v', 'webm', 'mkv', 'mov', 'avi', 'ogv'],
 };
 
-/** The user has clicked a file field. */
-export async function fillFileField(
-  page: Page,
-  send: Send,
-  { frameId, mode, backendNodeId }: Fields,
-  choose: ChooseFiles,
-): Promise<void> {
-  const left = new AbortController();
-  page.onceLeft(() => left.abort());
-  const executionContextId = page.ourWorldIn(frameId)?.contextId;
-  const { object } = await send('DOM.resolveNode', { backendNodeId, executionContextId });
-  const inField = async (functionDeclaration: string) => {
-    const call = { objectId: object.objectId, functionDeclaration, returnByValue: true, userGesture: true };
-    return (await send('Runtime.callFunctionOn', call)).result.value;
-  };
-  const { accept, isFolder } = await inField(
-    'function () { return { accept: this.accept, isFolder: this.webkitdirectory }; }',
-  );
-  if (isFolder) {
-    // An embedded page can only get a folder from the engine's own dialog (seen in 156).
-    const { method, params } = HOLD_FILE_FIELDS;
-    page.sendToFrames(method, { enabled: false });
-    await inField('function () { this.showPicker(); }');
-    await delay(OPENED_MS);
-    return page.sendToFrames(method, params);
+export class FileFields {
+  readonly #choose: ChooseFiles;
+  readonly #hasDesktopDialog: () => boolean;
+  readonly #scriptText: ScriptText;
+
+  constructor(choose: ChooseFiles, hasDesktopDialog: () => boolean, scriptText: ScriptText) {
+    this.#choose = choose;
+    this.#hasDesktopDialog = hasDesktopDialog;
+    this.#scriptText = scriptText;
   }
-  const isOne = mode === 'selectSingle';
-  const paths = await choose({
-    isOne,
-    title: isOne ? 'Choose a file' : 'Choose files',
-    filters: filtersFor(accept),
-    parent: page.window,
-    signal: left.signal,
-  });
-  if (left.signal.aborted) return;
-  if (paths) await send('DOM.setFileInputFiles', { backendNodeId, files: paths });
-  else await inField("function () { this.dispatchEvent(new Event('cancel', { bubbles: true })); }");
+
+  /** Sent to each page and frame of the partition. */
+  commandFor(partition: string): Command | null {
+    return partition === '' && this.#hasDesktopDialog() ? null : HOLD;
+  }
+
+  /** The user has clicked a file field. */
+  async clicked(page: Page, send: Send, { frameId, mode, backendNodeId }: Fields): Promise<void> {
+    const left = new AbortController();
+    page.onceLeft(() => left.abort());
+    const executionContextId = page.ourWorldIn(frameId)?.contextId;
+    const { object } = await send('DOM.resolveNode', { backendNodeId, executionContextId });
+    const { objectId } = object; // keeps the field, even if the page has only created it to open the dialog
+    const inField = async (functionDeclaration: string) => {
+      const call = { objectId, functionDeclaration, returnByValue: true, userGesture: true };
+      return (await send('Runtime.callFunctionOn', call)).result.value;
+    };
+    if (!this.commandFor(page.session.partition)) {
+      // The page is older than our knowledge of the desktop.
+      page.sendToFrames(HOLD.method, { enabled: false });
+      return inField('function () { this.showPicker(); }');
+    }
+    const { accept, isFolder } = await inField(
+      'function () { return { accept: this.accept, isFolder: this.webkitdirectory }; }',
+    );
+    const chosen = await this.#choose({
+      kind: isFolder ? 'folder' : mode === 'selectSingle' ? 'file' : 'files',
+      filters: isFolder ? [] : filtersFor(accept),
+      parent: page.window,
+      signal: left.signal,
+    });
+    if (left.signal.aborted) return;
+    if (!chosen?.paths.length)
+      return inField("function () { this.dispatchEvent(new Event('cancel', { bubbles: true })); }");
+    if (isFolder) {
+      const names = chosen.paths.map((path) => relative(chosen.from, path));
+      const own = await send('DOM.resolveNode', { backendNodeId }); // in the page's own world
+      await send('Runtime.callFunctionOn', {
+        objectId: own.object.objectId,
+        functionDeclaration: `function () { const quibField = this; ${this.#scriptText('folder-field', names)}; }`,
+      });
+    }
+    await send('DOM.setFileInputFiles', { objectId, files: chosen.paths });
+  }
 }
 
 /** `accept`: the types that the field names, such as ".pdf, image/*". If there is one we don't know, all files are shown. */

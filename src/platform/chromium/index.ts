@@ -22,7 +22,7 @@ import { Downloads } from './downloads.ts';
 import { rememberTheme } from './engine-command.ts';
 import { EngineHost } from './engine-host.ts';
 import { servePlayerControls } from './player-controls.ts';
-import type { ChooseFiles } from './file-fields.ts';
+import { type ChooseFiles, FileFields } from './file-fields.ts';
 import { hearFound } from './find.ts';
 import { answerAboutPdfs } from './pdf-viewer.ts';
 import { Guests } from './guests.ts';
@@ -66,6 +66,8 @@ export type ChromiumOptions = HeadStartOptions & {
   storedFile(path: string): StoredFile;
   /** Asks the user for files that a page wants. */
   chooseFiles?: ChooseFiles;
+  /** Whether the desktop has a file dialog, which the engine then opens. */
+  hasFileDialog?: () => boolean;
 };
 
 /** What the engine provides. The desktop's own services complete it to a `Platform`. */
@@ -103,7 +105,9 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const doors = { page: `quib-${crypto.randomUUID()}`, own: `quib-${crypto.randomUUID()}` };
   const scripts = new LaidScripts(scriptText, doors);
   const pages = new Pages(channels, scriptText, scripts);
-  if (options.chooseFiles) pages.chooseFiles = options.chooseFiles;
+  const { chooseFiles = async () => null, hasFileDialog = () => false } = options;
+  const fileFields = new FileFields(chooseFiles, hasFileDialog, scriptText);
+  pages.fileFields = fileFields;
   const filters = new RequestFilters(pages, ahead.server.lend);
   const theme = () => options.theme?.() ?? 'light';
   const brands = new Brands(options.storedFile(join(profile, 'vantle-brands')));
@@ -116,6 +120,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     scriptText,
     doors,
     brands,
+    fileFields,
     filters,
     scripts,
     mirror: new CookieMirror(options.storedFile(join(profile, 'vantle-cookies')), options.secrets ?? (() => null)),

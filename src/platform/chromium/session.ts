@@ -9,7 +9,7 @@ import type { Brands } from './brands.ts';
 import type { CookieMirror } from './cookie-mirror.ts';
 import { type CookieCommand, type CookieSource, PartitionCookies } from './cookies.ts';
 import { SessionDownloads } from './downloads.ts';
-import { HOLD_FILE_FIELDS } from './file-fields.ts';
+import type { FileFields } from './file-fields.ts';
 import { LaidScripts, type ScriptPlace } from './laid-scripts.ts';
 import { SessionServerLogins } from './server-logins.ts';
 import type { Page } from './page.ts';
@@ -37,6 +37,7 @@ export type SessionParts = {
   scriptText: ScriptText;
   doors: Doors;
   brands: Pick<Brands, 'command'>;
+  fileFields: Pick<FileFields, 'commandFor'>;
   filters: RequestFilters;
   /** The scripts injected into the pages of all sessions. */
   scripts: LaidScripts;
@@ -69,6 +70,7 @@ export class PartitionSession implements api.Session {
   #ownTheme: api.Session['theme'] = null;
   readonly #scriptText: ScriptText;
   readonly #brands: SessionParts['brands'];
+  readonly #fileFields: SessionParts['fileFields'];
   readonly #filters: SessionParts['filters'];
   readonly scripts: LaidScripts;
   readonly #profile: string | undefined;
@@ -77,12 +79,25 @@ export class PartitionSession implements api.Session {
 
   constructor(
     partition: string,
-    { profile, mirror, watched, theme, scriptText, doors, brands, filters, canBorrow, borrow }: SessionParts,
+    {
+      profile,
+      mirror,
+      watched,
+      theme,
+      scriptText,
+      doors,
+      brands,
+      fileFields,
+      filters,
+      canBorrow,
+      borrow,
+    }: SessionParts,
   ) {
     this.#profile = profile;
     this.#theme = theme;
     this.#scriptText = scriptText;
     this.#brands = brands;
+    this.#fileFields = fileFields;
     this.scripts = new LaidScripts(scriptText, doors);
     this.#filters = filters;
     this.partition = partition;
@@ -110,7 +125,7 @@ export class PartitionSession implements api.Session {
 
   /** The commands that each cross-site frame of a page needs as well. */
   framePreparations(address = ''): { method: string; params: Fields }[] {
-    const fields = this.partition ? HOLD_FILE_FIELDS : null;
+    const fields = this.#fileFields.commandFor(this.partition);
     const wanted = [this.#appearance(), this.#brands.command, this.requests.command(address), fields];
     return wanted.filter((command) => command !== null);
   }
