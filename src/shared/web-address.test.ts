@@ -43,4 +43,6 @@ test.each([
   ['https://example.com/%E6%9D%B1%E4%BA%AC?q=%D0%BC%D0%B8%D1%80%20a%2Fb', 'example.com/東京?q=мир%20a%2Fb'],
   ['https://example.com/%E2%80%AEa%E3%85%A4%EF%BC%8Fb', 'example.com/%E2%80%AEa%E3%85%A4%EF%BC%8Fb'], // changes the direction, is invisible, looks like a slash
   ['https://example.com/%FCbung', 'example.com/%FCbung'],
+  ['https://ann@xn--mller-kva.de:8443/xn--mller-kva/', 'ann@müller.de:8443/xn--mller-kva'],
+  ['file:///home/ann/M%C3%A4rz%C2%A02027%20%E2%80%93%20neu.html', '/home/ann/März\u00a02027 – neu.html'],
 ])('"%s" is displayed as "%s"', (address, text) => expect(prettyUrl(address)).toBe(text));

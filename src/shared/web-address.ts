@@ -1,5 +1,6 @@
 /** Questions about addresses that both the chrome page and the main process ask. */
 import type { Settings } from './settings.ts';
+import { shownHost } from './shown-host.ts';
 
 /** Without a scope, everything is in scope. The path is compared as plain text, so "/app" also covers "/apple". */
 export function isInScope(address: string, scope: string | null | undefined): boolean {
@@ -37,19 +38,29 @@ export function isAuthPopup(address: string, { identityProviders }: Pick<Setting
 
 /** An address for display: without its scheme and trailing slash, and with the letters of all languages decoded. */
 export function prettyUrl(address: string): string {
-  return address
-    .replace(/^[a-z][a-z0-9+.-]*:\/\//i, '')
-    .replace(/\/$/, '')
-    .replace(/(?:%[89a-f][0-9a-f])+/gi, withLetters);
+  const [, host = '', rest = ''] = /^(?:[a-z][a-z0-9+.-]*:\/\/)?([^/?#]*)(.*)$/is.exec(address) ?? [];
+  const readable = isFile(address) ? FILE_NAME : LETTERS;
+  return (
+    host.replace(/[^@]+$/, shownHost) +
+    rest.replace(/\/$/, '').replace(/(?:%[0-9a-f]{2})+/gi, (encoded) => decodeReadable(encoded, readable))
+  );
 }
 
+/** What a page is called: a file without a title by its name, and other pages by their address. */
+export const pageName = ({ title, url }: { title: string; url: string }): string =>
+  title || (isFile(url) && prettyUrl(url).split('/').at(-1)) || prettyUrl(url);
+
+const isFile = (address: string): boolean => /^file:/i.test(address);
+
 /** Anything but letters stays encoded: it may be invisible, or look like a different part of the address. */
-function withLetters(encoded: string): string {
+const LETTERS = /[\p{L}\p{M}\p{N}]/u;
+/** The user chose the names of files. */
+const FILE_NAME = /[\p{L}\p{M}\p{N}\p{P}\p{S}\p{Zs}]/u;
+
+function decodeReadable(encoded: string, readable: RegExp): string {
   try {
     return Array.from(decodeURIComponent(encoded), (letter) =>
-      /[\p{L}\p{M}\p{N}]/u.test(letter) && !/\p{Default_Ignorable_Code_Point}/u.test(letter)
-        ? letter
-        : encodeURIComponent(letter),
+      readable.test(letter) && !/\p{Default_Ignorable_Code_Point}/u.test(letter) ? letter : encodeURIComponent(letter),
     ).join('');
   } catch {
     return encoded; // in another encoding
@@ -119,8 +130,16 @@ export function splitSite(address: string, domainOf: (hostname: string) => strin
   return { before: hostname.slice(0, -domain.length), domain, after: port ? `:${port}` : '' };
 }
 
+/** The name as people write it, for display only. */
+export function shownSite({ before, domain, after }: SiteName): SiteName {
+  const labels = shownHost(before + domain).split('.');
+  const shown = labels.splice(-domain.split('.').length).join('.');
+  return { before: labels.map((label) => `${label}.`).join(''), domain: shown, after };
+}
+
 /** For use within a sentence. It exceeds `max` only if the domain does. */
-export function shortenSite({ before, domain, after }: SiteName, max = 48): string {
+export function shortenSite(site: SiteName, max = 48): string {
+  const { before, domain, after } = shownSite(site);
   const room = Math.max(1, max - domain.length - after.length);
   return (before.length <= room ? before : `…${before.slice(before.length + 1 - room)}`) + domain + after;
 }

@@ -1,6 +1,7 @@
 import { host } from '#host';
 import { Check } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { shownHost } from '../../shared/shown-host.ts';
 import type { PageTranslationInfo } from '../../shared/bridge/translation.ts';
 import type { TranslationRules } from '../../shared/records.ts';
 import { normalizeTranslationRules, PAGE_TRANSLATION_TARGETS } from '../../shared/translation-rules.ts';
@@ -75,8 +76,8 @@ export function TranslationPane() {
       <div className="menu-rule" />
       {source ? rule('alwaysLanguages', source, `Always translate ${source.toUpperCase()}`) : null}
       {source ? rule('neverLanguages', source, `Never translate ${source.toUpperCase()}`) : null}
-      {info?.host ? rule('alwaysSites', info.host, `Always translate ${info.host}`) : null}
-      {info?.host ? rule('neverSites', info.host, `Never translate ${info.host}`) : null}
+      {info?.host ? rule('alwaysSites', info.host, `Always translate ${shownHost(info.host)}`) : null}
+      {info?.host ? rule('neverSites', info.host, `Never translate ${shownHost(info.host)}`) : null}
       {source || info?.host ? <div className="menu-rule" /> : null}
       <PaneItem onPick={() => translate('restore')}>Restore original</PaneItem>
     </div>

@@ -1,4 +1,5 @@
 /** What happens in a tab's page, told to the store, the history and the tab's neighbours. */
+import { shownHost } from '../../shared/shown-host.ts';
 import { pastOf, storedStacks } from '../../shared/past.ts';
 import type { ChromeTab, Toast } from '../../shared/records.ts';
 import { addTab, dockOf, selectTab } from '../state/app-model.ts';
@@ -104,7 +105,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
    */
   const refused = (url: string) => {
     if (!url.startsWith('http:') || !view.url.startsWith('https:') || assess(url)) return;
-    const meta = `${new URL(url).host} would receive it unencrypted, and others on the network could read it.`;
+    const meta = `${shownHost(new URL(url).host)} would receive it unencrypted, and others on the network could read it.`;
     const toast: Toast = { id: 'form-refused', kind: 'info', title: 'The form was not sent', meta, lifetime: 'auto' };
     store.dispatch(({ toasts }) => ({ toasts: upsertToast(toasts, toast) }));
   };

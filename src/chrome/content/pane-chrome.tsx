@@ -1,7 +1,7 @@
 /** What a split view adds to its two pages: whose pane it is, the divider, and a picker in an empty pane. */
 import { type PointerEvent, type RefObject, useRef } from 'react';
 import { focusedPane, type Pane, paneFrameCss, paneRect, ratioFromDrag, setRatio } from '../../shared/split.ts';
-import { prettyUrl } from '../../shared/web-address.ts';
+import { pageName } from '../../shared/web-address.ts';
 import { dockOf, selectTab } from '../state/app-model.ts';
 import { useDispatch, useGetState, useStore, useTab } from '../state/store-context.ts';
 import { appTile } from '../ui/app-tile.ts';
@@ -56,7 +56,7 @@ function PaneFrame({ pane, tabId }: { pane: Pane; tabId: string }) {
       >
         <TileIcon icon={tab.favicon} tile={appTile(tab.url)} letterSize={8} className="chip-icon" />
         <span className="cut" dir="auto">
-          {tab.title || prettyUrl(tab.url)}
+          {pageName(tab)}
         </span>
       </button>
     </div>

@@ -1,4 +1,5 @@
 /** Says which site a popup shows. Otherwise, the address bar, which belongs to the page below, would vouch for it. */
+import { shownSite } from '../../shared/web-address.ts';
 import { isUnsafe } from '../state/unsafe-sites.ts';
 import { siteName } from '../ui/site-names.ts';
 import type { GuestView } from './guest-view.ts';
@@ -10,7 +11,8 @@ export function popupHead(popup: GuestView, wanted: string): HTMLElement {
   const show = () => {
     const { url } = popup;
     const site = url.replace(/^blob:/, ''); // a "blob:" address was created by a page of the site that it names
-    const name = siteName(site);
+    const found = siteName(site);
+    const name = found && shownSite(found);
     head.title = url;
     head.dataset.safe = String(!isUnsafe(site));
     head.replaceChildren(

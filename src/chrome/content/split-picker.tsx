@@ -1,7 +1,7 @@
 /** Fills an empty pane with an open tab or a fresh page of an app. */
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { fillPane, pickerCandidates, wakeTabs } from '../../shared/split.ts';
-import { normalizeOmni, prettyUrl, typedAddress } from '../../shared/web-address.ts';
+import { normalizeOmni, pageName, prettyUrl, typedAddress } from '../../shared/web-address.ts';
 import { addTab, appHomeUrl, dockOf, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { isPutAway } from '../state/saved-tab.ts';
@@ -105,7 +105,7 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
               <button type="button" onClick={() => pickTab(tab.id)}>
                 <TileIcon icon={app?.icon || tab.favicon} tile={appTile(tab.url)} letterSize={10} className="tiny" />
                 <span className="cut" dir="auto">
-                  {app?.title || tab.title || prettyUrl(tab.url)}
+                  {app?.title || pageName(tab)}
                 </span>
                 <small className="cut">{prettyUrl(tab.url)}</small>
               </button>

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { shownHost } from '../../shared/shown-host.ts';
 import { ask } from '../host/vantle.ts';
 import { browsingHistory } from '../state/browsing-history.ts';
 import { pageSessions } from '../state/page-sessions.ts';
@@ -101,7 +102,7 @@ function ClearDataForm({ host }: { host: string }) {
 /** A site's name. A long one is cut at the start: its end says whose site it is. */
 const SiteName = ({ name }: { name: string }) => (
   <b className="cut path" data-tip={name}>
-    <bdi>{name}</bdi>
+    <bdi>{shownHost(name)}</bdi>
   </b>
 );
 

@@ -1,5 +1,6 @@
 import { host } from '#host';
 import { useEffect, useRef, useState } from 'react';
+import { shownHost } from '../../shared/shown-host.ts';
 import { ask } from '../host/vantle.ts';
 import { chatCompanionWebContentsId } from '../state/chat.ts';
 import { idInUse } from '../state/refs.ts';
@@ -56,7 +57,7 @@ export function FeedbackForm() {
     ? "This page can't receive feedback, so this report goes to quibnet."
     : isAboutUs
       ? 'Reporting an issue with quibnet itself.'
-      : `This report goes to ${site.host || 'this site'}.`;
+      : `This report goes to ${shownHost(site.host) || 'this site'}.`;
   return (
     <Dialog title="Send feedback" width={420} onClose={close} data-id="feedback">
       <form className="form" onSubmit={report.submit}>
@@ -83,7 +84,9 @@ export function FeedbackForm() {
                 <div className="report-wait" style={{ aspectRatio: ratio, maxWidth: `${32 * ratio}vh` }} />
               )}
               <figcaption>
-                {isAboutUs ? 'quibnet · web content blurred' : `${site?.host || 'This site'} · screenshot`}
+                {isAboutUs
+                  ? 'quibnet · web content blurred'
+                  : `${shownHost(site?.host ?? '') || 'This site'} · screenshot`}
               </figcaption>
             </figure>
           ) : null}

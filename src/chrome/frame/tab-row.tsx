@@ -13,7 +13,7 @@ import { appTile, badgeText } from '../ui/app-tile.ts';
 import { isTouchPointer } from '../ui/drag.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { type Load, loadText } from '../ui/metrics.ts';
-import { prettyUrl } from '../ui/omni.ts';
+import { pageName, prettyUrl } from '../ui/omni.ts';
 import { isSecondPress } from '../ui/overlay/focus.ts';
 import { StatusPips } from '../ui/status-pips.tsx';
 import { TileIcon } from '../ui/tile-icon.tsx';
@@ -52,8 +52,7 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
   if (!tab) return null;
 
   const page = shownPage(tab);
-  const address = prettyUrl(page.url);
-  const title = page.title || address || 'New tab';
+  const title = pageName(page) || 'New tab';
   const select = () => change((dock) => selectTab(dock, tabId));
   const state = [
     tab.badge && `${tab.badge} unread`,
@@ -105,7 +104,7 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
           {title}
         </span>
         <span className="cut row-about" dir="ltr">
-          {address}
+          {prettyUrl(page.url)}
         </span>
       </span>
       {pane ? (

@@ -10,7 +10,7 @@ import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { GroupIcon } from '../ui/group-icon.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { withKeys } from '../ui/keys.ts';
-import { prettyUrl } from '../ui/omni.ts';
+import { pageName } from '../ui/omni.ts';
 import { isSecondPress } from '../ui/overlay/focus.ts';
 import { Menu, type MenuItem, type MenuRow } from '../ui/overlay/index.ts';
 import { isNewlyActive, useScrollPlace } from '../state/scroll-place.ts';
@@ -111,7 +111,7 @@ const StripTab = memo(function StripTab({ tab: given }: { tab: ChromeTab }) {
   const active = useStore((state) => state.activeTabId === tab.id);
   const icon = useAppIcon(tab.favicon, URL.parse(tab.url)?.origin);
   const change = useDock();
-  const title = tab.title || prettyUrl(tab.url) || 'New tab';
+  const title = pageName(tab) || 'New tab';
   const select = () => change((dock) => selectTab(dock, tab.id));
   return (
     <div className={`strip-tab ${active ? 'active' : ''}`} data-tip={title}>

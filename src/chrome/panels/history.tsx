@@ -8,7 +8,7 @@ import { pastPages } from '../state/past-pages.ts';
 import { useCommand } from '../state/use-command.ts';
 import { appTile } from '../ui/app-tile.ts';
 import { IconButton } from '../ui/icon-button.tsx';
-import { prettyUrl } from '../ui/omni.ts';
+import { pageName, prettyUrl } from '../ui/omni.ts';
 import { TileIcon } from '../ui/tile-icon.tsx';
 import { LongList } from '../ui/long-list.tsx';
 import './panels.css';
@@ -184,7 +184,7 @@ const HistoryRow = memo(function HistoryRow({
   return (
     <PageRow url={url} title={title} when={dayAndTime.format(lastVisitedAt)} onOpen={() => run('new-tab', url)}>
       <IconButton
-        label={`Remove ${title || url} from history`}
+        label={`Remove ${pageName({ title, url })} from history`}
         tip="Remove from history"
         onClick={() => pastPages.forget(id)}
       >
@@ -213,7 +213,7 @@ function PageRow({
         <TileIcon tile={appTile(url)} letterSize={11} className="small" />
         <span className="panel-text">
           <span className="cut" dir="auto">
-            {title || prettyUrl(url)}
+            {pageName({ title, url })}
           </span>
           <small className="cut" dir="ltr">
             {prettyUrl(url)}

@@ -5,7 +5,7 @@ import { useStore } from '../state/store-context.ts';
 import { useCommand } from '../state/use-command.ts';
 import { useRowsInSight } from '../ui/in-sight.ts';
 import { useMetrics } from '../ui/metrics.ts';
-import { prettyUrl } from '../ui/omni.ts';
+import { pageName } from '../ui/omni.ts';
 import { useDock } from '../ui/use-dock.ts';
 import './panels.css';
 
@@ -42,7 +42,7 @@ export function TaskManager() {
     const load = tab.hibernated ? undefined : loads.get(tab.id);
     return {
       id: tab.id,
-      name: tab.title || prettyUrl(tab.url),
+      name: pageName(tab),
       cpu: load?.cpu ?? 0,
       memMb: load?.memMb ?? 0,
       hibernated: tab.hibernated,

@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { shownHost } from '../../shared/shown-host.ts';
 import { isChromeFlush } from '../../shared/chrome-config.ts';
 import { cardInsets } from '../content/card-geometry.ts';
 import { addTab, dockOf } from '../state/app-model.ts';
@@ -67,7 +68,7 @@ function Surface({ article }: { article: ReaderView }) {
   }, [close]);
 
   const isLeftward = !!body?.querySelector(':scope > [dir="rtl"]');
-  const host = URL.parse(url)?.hostname.replace(/^www\./, '');
+  const host = shownHost(URL.parse(url)?.hostname.replace(/^www\./, '') ?? '');
   const step = (by: number) => setFont(Math.max(0, Math.min(FONT_STEPS.length - 1, font + by)));
   const force = (wanted: 'light' | 'dark') => setTheme(theme === wanted ? 'app' : wanted);
   const style = {

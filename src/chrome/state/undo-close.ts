@@ -1,7 +1,7 @@
 /** Offers to undo closing a tab, for as long as a card is shown. Until then, the closed pages stay alive as the user left them. */
 import { host } from '#host';
 import type { Toast } from '../../shared/records.ts';
-import { prettyUrl } from '../../shared/web-address.ts';
+import { pageName } from '../../shared/web-address.ts';
 import { appHomeUrl, hibernateTabs } from './app-model.ts';
 import { browsingHistory, type RecentlyClosedEntry } from './browsing-history.ts';
 import {
@@ -52,7 +52,7 @@ export function offeringUndo(store: ChromeStore): Dispatch {
     for (const [tabId, entry] of remembered)
       if (entry) void host.desktop?.tell('tab-closing', { tabId, closed: entry.id });
     const only = closed.tabs.length === 1 ? shownPage(closed.tabs[0]!.value) : null;
-    const name = only && (only.title || prettyUrl(only.url));
+    const name = only && pageName(only);
     offer(store, closed, remembered, {
       title: only ? 'Tab closed' : `${closed.tabs.length} tabs closed`,
       ...(name && { meta: name }),
@@ -102,7 +102,7 @@ export function takeLists(store: ChromeStore, lists: ChromePatch): void {
   if (lost) navRef.current?.keepClosed(idsOf(lost));
   store.dispatch(lists);
   if (lost) {
-    const name = tabs[0]!.value.title || tabs[0]!.value.url;
+    const name = pageName(tabs[0]!.value);
     offer(store, lost, new Map(), {
       title: 'Closed in another window',
       meta: `${tabs.length === 1 ? name : `${name} and ${tabs.length - 1} more`}: what you wrote is still here.`,

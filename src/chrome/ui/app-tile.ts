@@ -1,5 +1,7 @@
 /** The picture of a site: its own icon if it can be shown, or else a letter on a color computed from its host. */
 import { host } from '#host';
+import { shownHost } from '../../shared/shown-host.ts';
+import { pageName } from '../../shared/web-address.ts';
 import { settings } from '../state/boot-record.ts';
 
 export type Tile = {
@@ -17,7 +19,7 @@ export function appTile(url: string): Tile {
   const host = hostname.replace(/^www\./, '');
   const service = new URL(settings().serviceOrigin).hostname;
   if (host === service || host.endsWith(`.${service}`)) return { color: BRAND_COLOR, letter: 'q', brand: true, site };
-  return { ...letterTile(host, host), brand: false, site };
+  return { ...letterTile(host || url, shownHost(host) || pageName({ title: '', url })), brand: false, site };
 }
 
 /** The tile of a conversation, which has no address: the letter comes from the title, the color from the seed. */

@@ -1,7 +1,7 @@
 /** How the address field shows what is typed. */
 import { typedAddress } from '../../shared/web-address.ts';
 
-export { normalizeOmni, prettyUrl } from '../../shared/web-address.ts';
+export { normalizeOmni, pageName, prettyUrl } from '../../shared/web-address.ts';
 
 /** The icon for the typed text: "globe" if it will be opened as an address, "search" if it will be searched for. */
 export function omniIcon(typed: string): 'lock' | 'globe' | 'search' {

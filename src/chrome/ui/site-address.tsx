@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { prettyUrl, type SiteName } from '../../shared/web-address.ts';
+import { prettyUrl, shownSite, type SiteName } from '../../shared/web-address.ts';
 import './site-address.css';
 import { areNamesExact, onSiteNames, siteName } from './site-names.ts';
 
@@ -13,7 +13,7 @@ export function SiteAddress({ url }: { url: string }) {
   const name = useSiteName(url);
   const text = prettyUrl(url);
   if (!name) return <span className="cut">{text}</span>;
-  const { before, domain, after } = name;
+  const { before, domain, after } = shownSite(name);
   const host = before + domain + after;
   const rest = text.startsWith(host) ? text.slice(host.length) : '';
   return (

@@ -1,6 +1,7 @@
 /** Which rows the palette lists, in which order, and what choosing one does. */
 import { host } from '#host';
 import type { ChromeTab, DockApp } from '../../../shared/records.ts';
+import { pageName } from '../../../shared/web-address.ts';
 import { isPutAway } from '../../state/saved-tab.ts';
 import { tabById } from '../../state/store-context.ts';
 import { indexOf, oncePer, PageIndex } from '../../state/page-index.ts';
@@ -51,7 +52,7 @@ export function localOmniResults(
     const url = tab?.url || app.startUrl || app.scope;
     if (!url) continue;
     if (tab) represented.add(tab.id);
-    const title = app.title || tab?.title || url;
+    const title = app.title || pageName({ title: tab?.title ?? '', url });
     const score = scoreText(query, title, url);
     if (score < 0) continue;
     listed.add(url);
@@ -68,7 +69,7 @@ export function localOmniResults(
     if (represented.has(tab.id)) continue;
     if (past.has(tab.url)) listed.add(tab.url);
     const isAway = isPutAway(tab); // hundreds of bookmarks must not hide what is open
-    best.offer(score + (isAway ? 30 : 50), tab.title || tab.url, `tab:${tab.id}`, () => ({
+    best.offer(score + (isAway ? 30 : 50), pageName(tab), `tab:${tab.id}`, () => ({
       tabId: tab.id,
       url: tab.url,
       icon: tab.favicon,
@@ -80,7 +81,7 @@ export function localOmniResults(
     for (const { page, score } of new PageIndex(pages).matches(query)) {
       if (listed.has(page.url)) continue;
       listed.add(page.url);
-      best.offer(score + bonus, page.title || page.url, `${kind}:${page.id}`, () => ({
+      best.offer(score + bonus, pageName(page), `${kind}:${page.id}`, () => ({
         url: page.url,
         icon: page.favicon,
         source,

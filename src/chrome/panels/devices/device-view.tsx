@@ -5,7 +5,8 @@ import { ask, tell } from '../../host/vantle.ts';
 import { shownPage } from '../../state/shown-page.ts';
 import { tabById, useStore } from '../../state/store-context.ts';
 import { appTile } from '../../ui/app-tile.ts';
-import { prettyUrl } from '../../ui/omni.ts';
+import { pageName, prettyUrl } from '../../ui/omni.ts';
+import { shownHost } from '../../../shared/shown-host.ts';
 import { roveFocus } from '../../ui/rove.ts';
 import { TileIcon } from '../../ui/tile-icon.tsx';
 import { LongList } from '../../ui/long-list.tsx';
@@ -99,7 +100,7 @@ const REASONS: Record<string, string> = {
 const reasonOf = (reason = ''): string => REASONS[reason] ?? 'Not sent: the service could not be reached.';
 
 const TabRow = memo(function TabRow({ tab: { url, title, favicon }, isSelf }: { tab: DeviceTab; isSelf: boolean }) {
-  const name = title || prettyUrl(url);
+  const name = pageName({ title, url });
   const tile = appTile(url);
   return (
     <div className="panel-row">
@@ -110,7 +111,7 @@ const TabRow = memo(function TabRow({ tab: { url, title, favicon }, isSelf }: { 
           <span className="cut" dir="auto">
             {name}
           </span>
-          <small className="cut">{URL.parse(url)?.host.replace(/^www\./, '') || prettyUrl(url)}</small>
+          <small className="cut">{shownHost(URL.parse(url)?.host.replace(/^www\./, '') ?? '') || prettyUrl(url)}</small>
         </span>
       </div>
       {isSelf || !/^https?:/.test(url) ? null : (
