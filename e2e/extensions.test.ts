@@ -118,12 +118,25 @@ test("an extension's button opens its popup, and the list explains its permissio
   await settings.until(isWhole);
   await settings.run('document.body.replaceChildren(); location.reload()');
   await settings.until(isWhole);
+
+  const openList = async () => {
+    await frame.click('.brand');
+    await frame.click('[data-id=more-settings]');
+    await frame.click('.menu [data-id=extensions]');
+  };
+  const row = (name: string) => `[data-id=extensions-dialog] section[aria-label=${name}]`;
+  await openList();
+  await frame.click(`${row('Button')} input`);
+  await frame.press('Escape');
+  await frame.press('F5');
+  await frame.until("document.querySelector('.trouble')?.innerText.includes('To see it, turn the extension on.')");
+  await frame.click('.trouble button:not(.primary)');
+  await frame.click(`${row('Button')} input`);
+  await frame.press('Escape');
+  await (await app.tab('settings.html')).until(isWhole);
   await frame.press('Control+w');
 
-  await frame.click('.brand');
-  await frame.click('[data-id=more-settings]');
-  await frame.click('.menu [data-id=extensions]');
-  const row = (name: string) => `[data-id=extensions-dialog] section[aria-label=${name}]`;
+  await openList();
   await frame.until(
     `document.querySelector('${row('Helper')}')?.innerText.includes('Read and change data on beta.test and alpha.test')`,
   );

@@ -1,5 +1,6 @@
 import { type CSSProperties, useEffect, useRef } from 'react';
 import { navRef } from '../state/refs.ts';
+import { useDispatch, useStore } from '../state/store-context.ts';
 import { openedByKeyboard } from '../ui/overlay/focus.ts';
 import { focusPage } from '../ui/focus-page.ts';
 import { SiteAddress } from '../ui/site-address.tsx';
@@ -36,7 +37,9 @@ const REASONS: Record<number, string> = {
 type Props = { tabId: string; trouble: Trouble & { recover(): void }; style: CSSProperties };
 
 export function TroubleCard({ tabId, trouble, style }: Props) {
-  const [title, detail] = words(trouble);
+  const extension = useMissingExtension(trouble);
+  const [title, detail] = extension ?? words(trouble);
+  const dispatch = useDispatch();
   const reload = useRef<HTMLButtonElement>(null);
   const { kind } = trouble;
   // Focuses the button, since the page that had focus is gone. It shows no focus ring if the user came by mouse.
@@ -49,7 +52,7 @@ export function TroubleCard({ tabId, trouble, style }: Props) {
     <section className={`trouble ${trouble.kind}`} style={style} role="alert">
       <div className="trouble-text">
         <h1>{title}</h1>
-        {'url' in trouble ? (
+        {'url' in trouble && !extension ? (
           <p className="trouble-address">
             {/^https?:/i.test(trouble.url) ? <SiteAddress url={trouble.url} /> : trouble.url}
           </p>
@@ -62,6 +65,11 @@ export function TroubleCard({ tabId, trouble, style }: Props) {
           <button ref={reload} type="button" className="button primary" onClick={trouble.recover}>
             Reload
           </button>
+          {extension ? (
+            <button type="button" className="button" onClick={() => dispatch({ ui: { extensions: true } })}>
+              Extensions
+            </button>
+          ) : null}
           {'openPlain' in trouble && trouble.openPlain ? (
             <button type="button" className="button" onClick={trouble.openPlain}>
               Open with http://
@@ -76,6 +84,24 @@ export function TroubleCard({ tabId, trouble, style }: Props) {
       </div>
     </section>
   );
+}
+
+/** For a page of an extension that is off or gone. Once it is on, the page loads by itself. */
+function useMissingExtension(trouble: Props['trouble']): [title: string, detail: string] | null {
+  const url = trouble.kind === 'failed' ? trouble.url : '';
+  const id = /^quib-ext:\/\/([^/?#]+)/i.exec(url)?.[1];
+  const extension = useStore(({ extensions }) => extensions.installed.find((one) => one.id === id));
+  const isOn = extension?.enabled === true;
+  const wasOn = useRef(isOn);
+  const { recover } = trouble;
+  useEffect(() => {
+    if (isOn && !wasOn.current) recover();
+    wasOn.current = isOn;
+  }, [isOn, recover]);
+  if (!id || isOn) return null;
+  return extension
+    ? ['This extension is off', `This page belongs to “${extension.name}”. To see it, turn the extension on.`]
+    : ['This extension is not installed', 'This page belongs to an extension that has been removed.'];
 }
 
 function words(trouble: Trouble): [title: string, detail: string] {
