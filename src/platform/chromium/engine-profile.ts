@@ -107,19 +107,30 @@ function withoutZoomedSites(folder: string, partition: Known): object {
 }
 
 /**
- * The engine's profile stores the icons of visited pages and all downloads with their addresses, even from private windows. We have our own
- * lists, so we put a folder in place of each file.
+ * The engine's profile stores the icons of visited pages, all downloads with their addresses, and the titles of closed windows, even from
+ * private windows. We have our own lists, so we put a folder in place of each file, and a file in place of the folder.
  */
 function placesForAddresses(profile: string): (() => void)[] {
-  return ['Favicons', 'History']
-    .map((name) => join(profile, 'Default', name))
-    .filter((place) => !lstatSync(place, { throwIfNoEntry: false })?.isDirectory())
-    .map((place) => () => {
-      // The last of these contains everything the others did. No download would start without it, so the engine may create it again.
-      for (const old of [place, `${place}-journal`, join(profile, 'Default/shared_proto_db')])
-        rmSync(old, { recursive: true, force: true });
-      mkdirSync(join(place, 'not used'), { recursive: true });
-    });
+  const at = (name: string) => join(profile, 'Default', name);
+  const kindOf = (place: string) => lstatSync(place, { throwIfNoEntry: false });
+  const titles = at('Sessions');
+  const withoutTitles = () => {
+    rmSync(titles, { recursive: true, force: true });
+    mkdirSync(dirname(titles), { recursive: true, mode: 0o700 });
+    writeFileSync(titles, '');
+  };
+  return [
+    ...(kindOf(titles)?.isFile() ? [] : [withoutTitles]),
+    ...['Favicons', 'History']
+      .map(at)
+      .filter((place) => !kindOf(place)?.isDirectory())
+      .map((place) => () => {
+        // The last of these contains everything the others did. No download would start without it, so the engine may create it again.
+        for (const old of [place, `${place}-journal`, at('shared_proto_db')])
+          rmSync(old, { recursive: true, force: true });
+        mkdirSync(join(place, 'not used'), { recursive: true });
+      }),
+  ];
 }
 
 /**

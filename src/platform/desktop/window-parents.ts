@@ -9,9 +9,9 @@ const LOOK_MS = 25;
 /** Only its title identifies our window among the desktop's. So the title briefly contains an invisible marker. */
 async function find(server: XServer, { contents }: Window): Promise<number | null> {
   const mark = Array.from({ length: 24 }, () => (Math.random() < 0.5 ? '\u200b' : '\u200c')).join('');
-  await contents.run(`document.title += '${mark}'`);
   try {
     for (let looks = 0; looks < LOOKS; looks++) {
+      await contents.run(`document.title.includes('${mark}') || (document.title = '${mark}' + document.title)`); // it may just have changed
       const found = await server.windowNamed(mark);
       if (found !== null) return found;
       await delay(LOOK_MS);
