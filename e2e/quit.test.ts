@@ -2,7 +2,9 @@ import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { startPrivateBus } from '../src/platform/desktop/testing/private-bus.ts';
 import { type App, startApp } from './harness/app.ts';
+import { noKeyring } from './harness/keyring.ts';
 import { until } from './harness/page.ts';
 
 const exitCode = async (app: App, leave: () => unknown) => {
@@ -64,4 +66,26 @@ test('after the engine is killed, the window returns with its page and full hist
   app.launch(['https://alpha.test/page?title=Next']);
   await until(() => saved().includes('title=Next'), 'the next visit');
   for (const title of ['Before', 'Last']) expect(saved()).toContain(`title=${title}`);
+});
+
+test.skipIf(noKeyring)(`cookies survive a start at which the keyring does not open${noKeyring}`, async () => {
+  await using cleanup = new AsyncDisposableStack();
+  const desktop = cleanup.adopt(await startPrivateBus(), (bus) => bus.stop());
+  await desktop.startKeyring();
+  const app = cleanup.use(
+    await startApp({
+      args: ['--url=https://alpha.test/page?title=Own'],
+      env: { DBUS_SESSION_BUS_ADDRESS: desktop.address },
+    }),
+  );
+  await (await app.tab('Own')).run("document.cookie = 'who=Ada; max-age=9999'; 0");
+  await app.stop();
+  await desktop.stopKeyring();
+  await app.start();
+  expect(await (await app.tab('Own')).run('document.cookie')).toBe('');
+  await (await app.window()).until("document.body.innerText.includes('Sites have signed you out')");
+  await app.stop();
+  await desktop.startKeyring();
+  await app.start();
+  expect(await (await app.tab('Own')).run('document.cookie')).toBe('who=Ada');
 });

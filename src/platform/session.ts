@@ -26,7 +26,12 @@ export type CookieToSet = { url: string } & Partial<Cookie> & Pick<Cookie, 'name
 
 /** Works with and without a live page: the few cookies named in `mirrored` can always be read, others only while a page is live. */
 export interface Cookies
-  extends Source<{ changed: [{ cookie: Cookie; removed: boolean; cause: 'explicit' | 'overwrite' | 'expired' }] }> {
+  extends Source<{
+    changed: [{ cookie: Cookie; removed: boolean; cause: 'explicit' | 'overwrite' | 'expired' }];
+    unread: [];
+  }> {
+  /** The engine can't read the cookies of earlier runs, because the keyring stayed locked. They are back at the next start. */
+  readonly unread: boolean;
   /** Fast with a URL. A domain is searched for among all cookies, which takes a moment if there are thousands. */
   get(filter: { url?: string | readonly string[]; name?: string; domain?: string }): Promise<Cookie[]>;
   set(cookie: CookieToSet): Promise<void>;

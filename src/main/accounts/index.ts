@@ -1,7 +1,7 @@
 /** Who is signed in to each identity, and everything that depends on it. */
 import { ulog } from '../base/ulog.ts';
-import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
-import type { Capability, ShellWindowContext } from '../shell/index.ts';
+import { DEFAULT_LOCAL_ID, type Identity } from '../identities/index.ts';
+import type { Capability, Shell, ShellWindowContext } from '../shell/index.ts';
 import { knownAccount, noteAllSignedOut, refreshAccount } from './account-menu.ts';
 import { armQuibSsoCompanion, isAuthCookie } from './auth-cookies.ts';
 import { accountCommands, forgetPerson, keepSignedOut, quit } from './commands.ts';
@@ -36,6 +36,9 @@ export const accounts: Capability = {
       searchQueryUrl: searchEngine.of(shell).prefix,
     },
   }),
+  identityOpened(identity, shell) {
+    identity.ends.defer(identity.session.cookies.on('unread', () => tellOfLockedKeyring(shell, identity)));
+  },
   windowOpened: followSignIn,
   firstLoad({ shell, isPrivate, localId }) {
     if (!isPrivate) void refreshAccount(shell, true, localId);
@@ -60,6 +63,18 @@ export const accounts: Capability = {
     if (shell.state.pendingAccountWindows.has(id)) void discardPendingAccount(shell, id);
   },
 };
+
+function tellOfLockedKeyring({ windows, contextOf }: Shell, { id }: Identity): void {
+  const window = windows.ofIdentity(id).at(-1);
+  if (!window) return;
+  contextOf(window)?.send('vantle:toast', {
+    id: 'unread-cookies',
+    kind: 'info',
+    title: 'Sites have signed you out',
+    meta: 'Your system’s keyring did not open, and without it, cookies can’t be read. Restart the browser and unlock the keyring to be signed in again.',
+    lifetime: 'sticky',
+  });
+}
 
 /** Updates the identity's windows when a page signs in or out. Only the primary window listens. */
 function followSignIn({ shell, win, isPrivate, localId, contentSession, disposables }: ShellWindowContext): void {

@@ -16,6 +16,8 @@ function partition(live: CookieCommand) {
     live: () => live,
     canBorrow: true,
     hasStorage: () => true,
+    hasKept: () => false,
+    forgetKept() {},
     borrow: (work) => work(live),
   });
   const changes: string[] = [];

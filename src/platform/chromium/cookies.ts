@@ -24,6 +24,9 @@ export type CookieSource = {
   readonly canBorrow: boolean;
   /** Whether the engine stores anything for the partition while none of its pages is open. */
   hasStorage(): boolean;
+  /** Whether the partition has had cookies that the engine could read, and to keep some of them from coming back. */
+  hasKept(): boolean;
+  forgetKept(fits?: (cookie: Pick<Cookie, 'domain' | 'name' | 'path'>) => boolean): void;
   /** Opens a page briefly, for what can't be found out any other way. */
   borrow<T>(work: (command: CookieCommand) => Promise<T>): Promise<T>;
 };
@@ -34,7 +37,8 @@ const WRITE = {
   params: { origin: 'https://nobody.invalid', storageTypes: 'cookies' },
 } as const;
 
-export class PartitionCookies extends Emitter<{ changed: [Change] }> implements Cookies {
+export class PartitionCookies extends Emitter<{ changed: [Change]; unread: [] }> implements Cookies {
+  unread = false;
   readonly #source: CookieSource;
   #known: Map<string, Cookie> | null = null;
   #looking: Promise<void> | null = null;
@@ -108,9 +112,26 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
       );
       await this.lookThrough(command);
     };
+    if (this.unread)
+      this.#source.forgetKept(({ domain, name, path }) => fits(fromEngine({ domain, name, path, value: '' })));
     const live = this.#source.live();
     if (live) await this.#through(live, work);
     else if (this.#source.hasStorage()) await this.#source.borrow(work);
+  }
+
+  /** The partition's mark is missing. Returns whether the engine has dropped it, with all other cookies, because it could not read them. */
+  noteUnread(): boolean {
+    const isUnread = this.#source.hasKept();
+    if (isUnread && !this.unread) {
+      this.unread = true;
+      this.emit('unread');
+    }
+    return isUnread;
+  }
+
+  /** All cookies were deleted on purpose. */
+  forgetKept(): void {
+    this.#source.forgetKept();
   }
 
   async exchange(gone: readonly Cookie[], next: readonly CookieToSet[]): Promise<void> {

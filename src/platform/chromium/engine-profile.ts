@@ -199,6 +199,10 @@ export async function waitForProfile(profile: string): Promise<void> {
   clearRemains(profile);
 }
 
+/** Whether the last engine is still running or was killed. */
+export const hasRemains = (profile: string): boolean =>
+  lstatSync(join(profile, 'SingletonLock'), { throwIfNoEntry: false }) !== undefined;
+
 /**
  * A killed engine leaves behind its lock and a folder with a socket among the system's temporary files, which a link in the profile points
  * to. The next engine would take whichever process now has the pid in the lock for a hung engine, and kill it.

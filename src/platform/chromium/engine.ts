@@ -5,7 +5,8 @@ import { EngineError } from '../errors.ts';
 import { Connection } from './connection.ts';
 import { type EngineProcess, lastStart, noteStart } from './early-engine.ts';
 import { type EngineOptions, lastTheme, programFor, startScript } from './engine-command.ts';
-import { clearRemains, LEAVING_MS, linkDesktop, preparations, waitForProfile } from './engine-profile.ts';
+import { clearRemains, hasRemains, LEAVING_MS, linkDesktop, preparations, waitForProfile } from './engine-profile.ts';
+import { settleCookies } from './kept-cookies.ts';
 import versions from './versions.json' with { type: 'json' };
 
 export type Engine = {
@@ -39,7 +40,9 @@ export async function startEngine(
     if (engine) return engine;
     early.kill();
   }
+  const wasCutOff = hasRemains(profile);
   await waitForProfile(profile);
+  if (wasCutOff) settleCookies(profile);
   for (const prepare of preparations(profile)) prepare();
   linkDesktop(profile, lastTheme(profile));
   return await greet(run(script), options, started);
@@ -66,6 +69,7 @@ async function greet(engine: EngineProcess, options: EngineOptions, started: Sta
   void ended.then((reason) => {
     connection.close(`the engine ended (${reason})`);
     clearRemains(options.profile);
+    settleCookies(options.profile);
   });
   const greeting = connection.send('Browser.getVersion');
   started(connection);

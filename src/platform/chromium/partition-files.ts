@@ -17,13 +17,13 @@ export async function removePartitionFiles(profile: string, partition: string): 
 
 /** Deletes what the engine would load or compute again. Only while it is not running. */
 export function removeCaches(profile: string): void {
-  const folders = [profile, join(profile, 'Default'), ...partitionFolders(join(profile, EXTENSIONS))];
+  const folders = [profile, join(profile, 'Default'), ...allPartitions(profile)];
   for (const folder of folders.filter((path) => existsSync(path)))
     for (const name of readdirSync(folder))
       if (/Cache$/.test(name)) rmSync(join(folder, name), { recursive: true, force: true });
 }
 
-function foldersOf(profile: string, partition: string): string[] {
+export function foldersOf(profile: string, partition: string): string[] {
   const name = process
     .getBuiltinModule('node:crypto')
     .createHash('sha256')
@@ -31,8 +31,10 @@ function foldersOf(profile: string, partition: string): string[] {
     .digest('hex')
     .slice(0, 12)
     .toUpperCase();
-  return partitionFolders(join(profile, EXTENSIONS)).filter((folder) => basename(folder) === name);
+  return allPartitions(profile).filter((folder) => basename(folder) === name);
 }
+
+export const allPartitions = (profile: string): string[] => partitionFolders(join(profile, EXTENSIONS));
 
 const EXTENSIONS = 'Default/Storage/ext';
 

@@ -10,6 +10,7 @@ import type { CookieMirror } from './cookie-mirror.ts';
 import { type CookieCommand, type CookieSource, PartitionCookies } from './cookies.ts';
 import { SessionDownloads } from './downloads.ts';
 import type { FileFields } from './file-fields.ts';
+import { forgetKeptCookies, hasKeptCookies } from './kept-cookies.ts';
 import { LaidScripts, type ScriptPlace } from './laid-scripts.ts';
 import { SessionServerLogins } from './server-logins.ts';
 import type { Page } from './page.ts';
@@ -112,6 +113,8 @@ export class PartitionSession implements api.Session {
       },
       hasStorage: () =>
         this.persistent && (this.#hadPages || !profile || hasPartitionFiles(profile, this.enginePartition)),
+      hasKept: () => this.persistent && !!profile && hasKeptCookies(profile, this.enginePartition),
+      forgetKept: (fits) => profile && forgetKeptCookies(profile, this.enginePartition, fits),
       borrow: (work) => borrow(this, work),
     });
     this.#borrow = (work) => borrow(this, work);
@@ -252,7 +255,7 @@ export class PartitionSession implements api.Session {
 
   async clearStorage(options: Parameters<api.Session['clearStorage']>[0] = {}): Promise<void> {
     const clear = async (command: CookieCommand) => {
-      await clearPartition(command, options);
+      if (await clearPartition(command, options)) this.cookies.forgetKept();
       await this.cookies.lookThrough(command);
     };
     const live = this.#command();

@@ -151,7 +151,13 @@ async function fetchFromSecretService(bus: Bus | null, othersReady: () => Promis
     const [[, , value]] = (await call(item, 'Item', 'GetSecret', 'o', session)) as [[string, Uint8Array, Uint8Array]];
     return Buffer.from(Buffer.from(value).toString(), 'base64');
   };
-  const found = await stored();
+  // Other programs of ours ask for the password too, and the user may have typed it there.
+  const found = await stored().catch(async (error: Error) => {
+    await othersReady();
+    const [open] = (await call(ROOT, 'Service', 'SearchItems', 'a{ss}', ATTRIBUTES)) as [string[]];
+    if (open.length === 0) throw error;
+    return stored();
+  });
   if (found) return found;
 
   const readDefault = async () => ((await call(ROOT, 'Service', 'ReadAlias', 's', 'default')) as [string])[0];

@@ -4,7 +4,8 @@ import { Emitter } from '../events.ts';
 import type { Cookie, Cookies, CookieToSet, Session, Sessions } from '../session.ts';
 import type { FakeContents } from './fake-windows.ts';
 
-class FakeCookies extends Emitter<{ changed: [CookieChange] }> implements Cookies {
+class FakeCookies extends Emitter<{ changed: [CookieChange]; unread: [] }> implements Cookies {
+  readonly unread = false;
   #jar: Cookie[] = [];
 
   async get({ url, name, domain }: Parameters<Cookies['get']>[0]): Promise<Cookie[]> {

@@ -1,5 +1,6 @@
 /** For tests: a message bus of their own, so that neither the user's desktop nor another test is touched. */
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -12,6 +13,7 @@ export type PrivateBus = {
   env: Record<string, string>;
   /** Starts an unlocked keyring, or one that asks for a password nobody can type. */
   startKeyring(options?: { locked?: boolean }): Promise<void>;
+  stopKeyring(): Promise<void>;
   stop(): void;
 };
 
@@ -34,22 +36,28 @@ export async function startPrivateBus(): Promise<PrivateBus> {
     daemon.on('error', reject);
     daemon.stdout.once('data', (data) => resolve(String(data).trim()));
   });
+  let keyring: ChildProcess | null = null;
   const { PATH = '', LANG = 'C.UTF-8' } = process.env;
   const env = { PATH, LANG, HOME: home, XDG_RUNTIME_DIR: join(home, 'run'), DBUS_SESSION_BUS_ADDRESS: address };
   return {
     address,
     env,
     async startKeyring({ locked = false } = {}) {
-      const daemon = spawn(
+      keyring = spawn(
         'gnome-keyring-daemon',
         ['--foreground', '--components=secrets', ...(locked ? [] : ['--unlock'])],
         { env, stdio: ['pipe', 'ignore', 'ignore'] },
       );
-      children.push(daemon);
-      daemon.stdin.end('test');
+      children.push(keyring);
+      keyring.stdin!.end('test');
       const bus = await connectBus(address);
       while (!(await bus.has('org.freedesktop.secrets'))) await sleep(10);
       bus.close();
+    },
+    async stopKeyring() {
+      const ended = once(keyring!, 'exit');
+      keyring!.kill();
+      await ended;
     },
     stop() {
       for (const child of children.toReversed()) child.kill();
