@@ -37,11 +37,14 @@ const WRITE = {
   params: { origin: 'https://nobody.invalid', storageTypes: 'cookies' },
 } as const;
 
+const SAVE_MS = 3000;
+
 export class PartitionCookies extends Emitter<{ changed: [Change]; unread: [] }> implements Cookies {
   unread = false;
   readonly #source: CookieSource;
   #known: Map<string, Cookie> | null = null;
   #looking: Promise<void> | null = null;
+  #saving: NodeJS.Timeout | null = null;
   #again = false;
   /** The numbers of the last request and the last answer. Pages answer in any order, and late answers are stale. */
   #asked = 0;
@@ -143,6 +146,16 @@ export class PartitionCookies extends Emitter<{ changed: [Change]; unread: [] }>
     ];
     await Promise.all(answers);
     await this.lookThrough(live);
+  }
+
+  /** When the user logs out of the desktop, the engine's processes end before it can write the latest cookies, such as those of a sign-in. */
+  saveSoon(): void {
+    this.#saving ??= setTimeout(() => {
+      this.#saving = null;
+      void this.#source
+        .live()?.(WRITE.method, WRITE.params)
+        .catch(() => {}); // without the page they are written later
+    }, SAVE_MS).unref();
   }
 
   async #change(changes: Pending[], cookie: Cookie | null, name = cookie?.name): Promise<void> {

@@ -165,6 +165,7 @@ export class PartitionSession implements api.Session {
       if (mainFrame && isWithin(url, this.#service)) look();
     });
     page.on('finished-load', () => {
+      this.cookies.saveSoon();
       if (isWithin(page.url, this.#service)) look();
     });
   }
