@@ -2,6 +2,8 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { CALM } from './harness/app.ts';
+import { HOST_WORLD } from '../src/shared/host-wire.ts';
+import { until, type Page } from './harness/page.ts';
 import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
@@ -55,3 +57,51 @@ test('pages get a file that someone chooses, and all files of a folder with thei
     false,
   ]);
 });
+
+test('a running upload is not ended without a question, and a file that has arrived is not missed', async () => {
+  const app = await sharedApp('https://alpha.test/fields');
+  const frame = await app.window();
+  const page = await app.tab('/fields');
+  const file = join(app.home, 'letter.txt');
+  writeFileSync(file, 'Dear all');
+  await page.click('#files');
+  const chooser = await app.question();
+  await chooser.click('#name');
+  await chooser.type(`${file}\n`);
+  await page.until('files.files.length === 1');
+  await until(() => asks(page, 'quibWouldMiss'), 'a page that would miss the file');
+  expect(await asks(page, 'quibMinds')).toBe(false);
+
+  const send = (address: string) =>
+    page.run(`{
+      const body = new FormData();
+      body.append('letter', files.files[0]);
+      globalThis.sending = new AbortController();
+      globalThis.sent = fetch('${address}', { method: 'POST', body, signal: sending.signal }).then((answer) => answer.ok, () => false);
+      void 0;
+    }`);
+  await send('/never');
+  await until(() => asks(page, 'quibMinds'), 'a page that minds');
+  await page.press('F5');
+  await frame.until("document.querySelector('.page-dialog')?.innerText.startsWith('Reload this page?')");
+  await frame.hasKeyboard();
+  await frame.press('Enter');
+  await frame.until("!document.querySelector('.page-dialog')");
+  await page.run('sending.abort()');
+  await until(async () => !(await asks(page, 'quibMinds')), 'a page that no longer minds');
+  expect(await asks(page, 'quibWouldMiss')).toBe(true);
+
+  await send('/echo');
+  expect(await page.run('sent')).toBe(true);
+  await until(async () => !(await asks(page, 'quibWouldMiss')), 'a page that misses nothing');
+});
+
+/** What the page's answer would be if it were closed with its tab or its window. */
+async function asks(page: Page, question: 'quibMinds' | 'quibWouldMiss'): Promise<boolean> {
+  const { executionContextId: contextId } = await page.send('Page.createIsolatedWorld', {
+    frameId: page.targetId,
+    worldName: HOST_WORLD,
+  });
+  const { result } = await page.send('Runtime.evaluate', { contextId, expression: `${question}(null)` });
+  return result.value as boolean;
+}

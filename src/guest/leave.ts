@@ -6,6 +6,7 @@ import { LEAVE_QUESTION, RELOAD_QUESTION } from '../shared/guest-reports.ts';
 import type { LeaveQuestion } from '../shared/guest-wire.ts';
 import { PDF_IS_CHANGED } from '../shared/page-questions.ts';
 import { unsavedRecordings } from './recordings.ts';
+import { hasSentFile, hearOfUploads, isUploading } from './uploads.ts';
 import { lettersInCells, noteCells } from './writing/cells.ts';
 import { isHiddenEar, writtenIn } from './writing/ears.ts';
 import { noteWriting, type Place, written } from './writing/written.ts';
@@ -41,22 +42,26 @@ export function tellEndOnce(): void {
 
 export function guardWork(): void {
   // A closed tab can be brought back as it was, unless its camera or microphone was on.
-  globalThis.quibMinds = (way) => !staysHere(way) && (wantsToStay() || unsavedRecordings().includes('live'));
+  globalThis.quibMinds = (way) =>
+    !staysHere(way) && (wantsToStay() || isUploading() || unsavedRecordings().includes('live'));
   globalThis.quibHoldsWork = () =>
-    wantsToStay() || hasFilledField() || unsavedRecordings().length > 0 || isChangedPdf();
+    wantsToStay() || isUploading() || hasFilledField() || unsavedRecordings().length > 0 || isChangedPdf();
   globalThis.quibStaysHere = staysHere;
   globalThis.quibWouldMiss = (way) =>
-    !staysHere(way) && (wantsToStay() || hasFilledForm() || unsavedRecordings().length > 0 || isChangedPdf());
+    !staysHere(way) &&
+    (wantsToStay() || isUploading() || hasFilledForm() || unsavedRecordings().length > 0 || isChangedPdf());
   globalThis.quibHoldsText = () => holdsText(window);
   for (const question of ['quibMinds', 'quibWouldMiss'] satisfies LeaveQuestion[])
     addEventListener(question, (event) => {
       if (globalThis[question]((event as CustomEvent<Way>).detail) === true) event.preventDefault();
     });
+  hearOfUploads();
   noteWriting();
   noteCells(PASSING_FIELDS);
   // The frame asks before it navigates the page. This covers the page's own links, forms, and scripts.
   navigation.addEventListener('navigate', (event) => {
-    const { cancelable, defaultPrevented, destination, downloadRequest, navigationType } = event;
+    const { cancelable, defaultPrevented, destination, downloadRequest, formData, navigationType, userInitiated } =
+      event;
     if (
       !cancelable ||
       defaultPrevented ||
@@ -65,7 +70,9 @@ export function guardWork(): void {
       !/^https?:/.test(destination.url)
     )
       return;
-    if (wantsToStay() && !confirm(navigationType === 'reload' ? RELOAD_QUESTION : LEAVE_QUESTION))
+    // Pages go on by themselves after an upload, and people click twice to send a form.
+    const endsUpload = userInitiated && !formData && isUploading();
+    if ((wantsToStay() || endsUpload) && !confirm(navigationType === 'reload' ? RELOAD_QUESTION : LEAVE_QUESTION))
       event.preventDefault();
   });
 }
@@ -120,7 +127,7 @@ const hasFilledField = (): boolean =>
   texts().length > 0 ||
   hasUnsentCells() ||
   [...document.querySelectorAll<Field>('input, textarea')].some(
-    (field) => field.value !== field.defaultValue && field.checkVisibility(),
+    (field) => field.value !== field.defaultValue && field.checkVisibility() && !hasSentFile(field),
   );
 
 /** Whether to ask before navigating or closing the window: nobody misses a search, a login, or a word in a filter. */
@@ -167,7 +174,13 @@ const texts = (): Place[] =>
     const isEditor = place.isContentEditable || isHiddenEar(place);
     const isUploaded = (isEditor && !isForSubmit(place)) || place.matches(UPLOADED);
     const isSent = isUploaded && globalThis.quibSavedWriting?.() === true;
-    const isMissed = text.trim() !== '' && text !== before && !isSent && place.checkVisibility() && !isStored(place);
+    const isMissed =
+      text.trim() !== '' &&
+      text !== before &&
+      !isSent &&
+      !hasSentFile(place) &&
+      place.checkVisibility() &&
+      !isStored(place);
     return isMissed ? place : [];
   });
 

@@ -53,7 +53,9 @@ export type LeaveQuestion = 'quibMinds' | 'quibWouldMiss';
  * A request from a page that a server has answered. `at`: when it was sent, by the clock that all documents share. `text`: what it contained;
  * null if that is long or not text. `size`: in bytes; null for a file.
  */
-export type Sent = { at: number; isRefused: boolean; text: string | null; size: number | null };
+export type Sent = { at: number; isRefused: boolean; text: string | null; size: number | null; hasFile: boolean };
+/** Tells our world in the page whether it is uploading files. */
+export const UPLOADS_EVENT = 'quibUploads';
 /** From this status on, the server has refused the request. */
 export const REFUSED = 400;
 

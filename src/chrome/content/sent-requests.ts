@@ -9,7 +9,7 @@ import { sharedTime } from '../../shared/press-time.ts';
 export type Requests = { createWebRequestInterceptor(options: object): EventTarget };
 type Body = { raw?: { bytes?: ArrayBuffer }[]; formData?: Record<string, unknown[]> };
 type Told = Event & {
-  request: { id: string; url: string; method: string; body?: Body };
+  request: { id: string; url: string; method: string; type: string; body?: Body };
   response?: { statusCode: number };
   /** 0 for the page itself, -1 for its workers. */
   frameId: number;
@@ -20,21 +20,42 @@ const ONLY_ASKS = /^(GET|HEAD|OPTIONS)$/;
 const LONGEST_TEXT = 100_000;
 /** The engine leaves out the files of a form (seen in 156). */
 const FILE = /^Content-Disposition: form-data;.* filename="/m;
+/** In place of a form's file, the engine reports its name. */
+const FILE_NAME = /^[^\r\n]+\.\w{1,8}$/;
+/** In bytes. Pages that read a file themselves send it in parts of at least this size. */
+const LARGE = 250_000;
+/** People don't mind losing a shorter upload. */
+const UPLOAD_MS = 1000;
+/** Many files are often sent one after another. */
+const GAP_MS = 300;
 const UNKNOWN = { text: null, size: null };
 /** Advertisements and others that are embedded in the page save nothing of it. */
 const FOREIGN = { text: '', size: 0 };
 
-/** `isOwn`: whether an address belongs to the page's site. Returns a function that stops this. */
-export function watchSent(requests: Requests, isOwn: (url: string) => boolean, tell: (sent: Sent) => void): () => void {
+/**
+ * `isOwn`: whether an address belongs to the page's site. `tellUploads`: whether the page is uploading files, be it with a form. Returns a
+ * function that stops this.
+ */
+export function watchSent(
+  requests: Requests,
+  isOwn: (url: string) => boolean,
+  tell: (sent: Sent) => void,
+  tellUploads: (on: boolean) => void,
+): () => void {
   const underway = new Map<string, Omit<Sent, 'isRefused'>>();
+  const uploads = watchUploads(tellUploads);
   const hear = (event: Event) => {
     const { type, request, response, frameId } = event as Told;
     const sent = underway.get(request.id);
+    const hasFile = type === 'beforerequest' && !ONLY_ASKS.test(request.method) && holdsFile(request.body);
+    if (hasFile) uploads.begin(request.id);
+    else uploads.end(request.id);
+    if (request.type !== 'xmlhttprequest') return; // the page or a frame goes on
     if (type === 'beforerequest') {
       // A redirect repeats the same request and may turn it into a read-only one.
       if (sent || ONLY_ASKS.test(request.method)) return;
       const content = frameId <= 0 ? contentOf(request.body) : isOwn(request.url) ? UNKNOWN : FOREIGN;
-      underway.set(request.id, { at: sharedTime(), ...content });
+      underway.set(request.id, { at: sharedTime(), hasFile, ...content });
       return;
     }
     underway.delete(request.id);
@@ -42,7 +63,7 @@ export function watchSent(requests: Requests, isOwn: (url: string) => boolean, t
   };
   const interceptor = requests.createWebRequestInterceptor({
     urlPatterns: ['*://*/*'],
-    resourceTypes: ['xmlhttprequest'],
+    resourceTypes: ['xmlhttprequest', 'main-frame', 'sub-frame'],
     blocking: false,
     includeRequestBody: true,
   });
@@ -50,7 +71,42 @@ export function watchSent(requests: Requests, isOwn: (url: string) => boolean, t
   for (const type of types) interceptor.addEventListener(type, hear);
   return () => {
     for (const type of types) interceptor.removeEventListener(type, hear);
+    uploads.stop();
   };
+}
+
+function watchUploads(tell: (on: boolean) => void) {
+  const running = new Set<string>();
+  let isTold = false;
+  let begun: ReturnType<typeof setTimeout> | undefined;
+  let ended: ReturnType<typeof setTimeout> | undefined;
+  const stop = () => {
+    clearTimeout(begun);
+    clearTimeout(ended);
+    begun = undefined;
+    if (isTold) tell(false);
+    isTold = false;
+  };
+  return {
+    begin(id: string) {
+      running.add(id);
+      clearTimeout(ended);
+      begun ??= setTimeout(() => tell((isTold = true)), UPLOAD_MS);
+    },
+    end(id: string) {
+      if (running.delete(id) && running.size === 0) ended = setTimeout(stop, GAP_MS);
+    },
+    stop,
+  };
+}
+
+/** The engine can't report the content of files and other long data. */
+function holdsFile(body?: Body): boolean {
+  if (!body) return false;
+  if (body.formData)
+    return Object.values(body.formData).some((values) => values.some((value) => FILE_NAME.test(String(value))));
+  const sizes = body.raw?.map(({ bytes }) => bytes?.byteLength ?? LARGE) ?? [LARGE];
+  return sizes.reduce((sum, size) => sum + size, 0) >= LARGE;
 }
 
 function contentOf(body?: Body): Pick<Sent, 'text' | 'size'> {

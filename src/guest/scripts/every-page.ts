@@ -29,6 +29,7 @@ import { followChosenSpeaker } from '../speaker.ts';
 import { styleScrollbars } from '../scrollbars.ts';
 import { suggestFromLists } from '../suggestions.ts';
 import { replaceTypedWords } from '../typed-word.ts';
+import { noteFiles } from '../uploads.ts';
 import { listenToEars } from '../writing/ears.ts';
 import { tellMade } from '../writing/made.ts';
 import { noteWriting, tellWriting } from '../writing/written.ts';
@@ -59,6 +60,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   printWithoutStrangers();
   reportPrinting();
   noteRecordings();
+  noteFiles();
   watchPlayers((plays) => report('quib:playing', plays), followChosenSpeaker());
   if (window.top !== window) {
     noteWriting(); // many editors are a document of their own, which the page's main document watches only from the first letter on

@@ -47,6 +47,7 @@ export class FileFields {
 
   /** The user has clicked a file field. */
   async clicked(page: Page, send: Send, { frameId, mode, backendNodeId }: Fields): Promise<void> {
+    page.watchSent(); // many pages send a file as soon as they have it
     const left = new AbortController();
     page.onceLeft(() => left.abort());
     const executionContextId = page.ourWorldIn(frameId)?.contextId;

@@ -754,9 +754,15 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     return this.#frames?.sendNow(channel, args) ?? 0;
   }
 
+  /** Has the page's requests reported until it is left. */
+  watchSent(): void {
+    this.element?.tell('watch-sent', true);
+    this.onceLeft(() => this.element?.tell('watch-sent', false));
+  }
+
   /** Reports a request of the page. Embedded documents of others must not see what it contained. */
   tellSent(sent: Sent): void {
-    this.#frames?.sendNow('quib:sent', [sent], [{ ...sent, text: '', size: 0 }]);
+    this.#frames?.sendNow('quib:sent', [sent], [{ ...sent, text: '', size: 0, hasFile: false }]);
     this.inTurn(() => this.emit('answered', sent));
   }
 

@@ -65,10 +65,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   hear('quib:favicons', (page, frame, icons) => frame.top && page.told('favicons', icons));
   hear('quib:fullscreen', (page, frame, on) => frame.top && page.saysItFills(on));
   hear('quib:printing', (page, _frame, on) => page.told('printing', on));
-  hear('quib:expects-sent', (page) => {
-    page.element?.tell('watch-sent', true);
-    page.onceLeft(() => page.element?.tell('watch-sent', false));
-  });
+  hear('quib:expects-sent', (page) => page.watchSent());
   hear('quib:requests-done', (page) => void page.session.cookies.look());
   hear('quib:secret-key', (page, _frame, number) => check.answered(page, number));
   hear('quib:focus', (page, frame, focused) => {
