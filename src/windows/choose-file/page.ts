@@ -140,6 +140,8 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
       choose(rows.length - 1, { extends: true });
     } else if (event.key === 'Enter') selected >= 0 && marked.size < 2 ? open(selected) : take();
     else if (event.key === 'Backspace') say('show', '..');
+    else if (/^[/~]$/.test(event.key))
+      return name.select(); // a path: the field takes this key and the next ones
     else if (event.key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey) {
       typed = event.timeStamp - typedAt < 800 ? typed + event.key : event.key;
       typedAt = event.timeStamp;
