@@ -18,14 +18,14 @@ import { openSecrets, systemKeyring } from '../../platform/desktop/secrets.ts';
 import { createSystem } from '../../platform/desktop/system.ts';
 import { createTheme, type DesktopTheme } from '../../platform/desktop/theme.ts';
 import { createTray } from '../../platform/desktop/tray.ts';
-import { createParents } from '../../platform/desktop/window-parents.ts';
+import { createParents, hideWindow } from '../../platform/desktop/window-parents.ts';
 import { xServerOf } from '../../platform/desktop/x-server.ts';
 import type { Display, Platform, Secrets, SmallWindowOptions } from '../../platform/index.ts';
 import { readBytes, readJson, writeFileAtomic, writeJsonAtomic } from '../base/files.ts';
 
 export type PlatformOptions = Omit<
   ChromiumOptions,
-  'theme' | 'secrets' | 'storedFile' | 'chooseFiles' | 'hasFileDialog'
+  'theme' | 'secrets' | 'storedFile' | 'chooseFiles' | 'hideWindow' | 'hasFileDialog'
 > & {
   name: string;
   /** Path of the program's icon. */
@@ -40,8 +40,10 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   let secrets: Secrets | null = null;
   let chooseFiles: ChooseFiles | null = null;
   let isDialogThere = os !== 'linux';
+  const xServer = options.headless ? null : xServerOf();
   const engine = createChromium({
     ...options,
+    hideWindow: xServer ? (title) => hideWindow(xServer, title) : undefined,
     theme: () => (theme?.dark ? 'dark' : 'light'),
     secrets: () => secrets,
     chooseFiles: async (wanted) => (await chooseFiles?.(wanted)) ?? null,
@@ -95,7 +97,6 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   theme = desktopTheme;
   theme.on('changed', chromium.themeChanged);
   // X11 has one scale for all displays.
-  const xServer = options.headless ? null : xServerOf();
   const windows = Object.assign(chromium.windows, {
     cursor: createPointer(() => displays.all()[0]?.scale ?? 1, xServer),
   });

@@ -120,12 +120,17 @@ export class EngineHost extends Emitter<EngineEvents> {
 
   /**
    * Keeps a blank window off screen until `end`. Without any window left, the engine would ask whether to cancel the running downloads, and
-   * the window that was closing would stay as a picture of itself.
+   * the window that was closing would stay as a picture of itself. `hide` gets its title.
    */
-  async keepWindow(end: Promise<void>): Promise<void> {
+  async keepWindow(end: Promise<void>, hide?: (title: string) => Promise<unknown>): Promise<void> {
     const { connection } = this;
-    const targetId = await this.#create(OFF_SCREEN);
+    const title = `Downloads ${crypto.randomUUID()}`;
+    const targetId = await this.#create({
+      ...OFF_SCREEN,
+      ...(hide && { url: `data:text/html,<title>${title}</title>` }),
+    });
     putAway(connection, targetId);
+    void hide?.(title).catch(() => {}); // it stays minimized
     void end.then(() => connection.send('Target.closeTarget', { targetId })).catch(() => {}); // gone with the engine
   }
 

@@ -54,6 +54,8 @@ import { prepareSmall } from './small-window.ts';
 import { startUnseen } from './unseen/browser.ts';
 import { EngineWindows } from './windows.ts';
 
+const DOWNLOAD_MS = 500;
+
 export type ChromiumOptions = HeadStartOptions & {
   settings: Settings;
   /** The engine with these options, if it was started already. */
@@ -68,6 +70,8 @@ export type ChromiumOptions = HeadStartOptions & {
   chooseFiles?: ChooseFiles;
   /** Whether the desktop has a file dialog, which the engine then opens. */
   hasFileDialog?: () => boolean;
+  /** Takes the window with this title off the desktop while the engine still has it. Missing where no program can do that. */
+  hideWindow?: ((title: string) => Promise<unknown>) | undefined;
 };
 
 /** What the engine provides. The desktop's own services complete it to a `Platform`. */
@@ -195,7 +199,21 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
         : of(pages.ofFrame(frameId));
     },
   });
-  host.on('download', (method, params) => downloads.heard(method, params));
+  host.on('download', (method, params) => {
+    downloads.heard(method, params);
+    // If the desktop closes the last window, the engine asks before we hear of it. Short downloads don't need this.
+    if (method === 'Browser.downloadWillBegin' && options.hideWindow) setTimeout(keepWindow, DOWNLOAD_MS).unref();
+  });
+  let kept: Promise<void> | null = null;
+  const keepWindow = () => {
+    const { done } = downloads;
+    if (!done) return null;
+    kept ??= host.keepWindow(done, options.hideWindow).catch(() => {}); // the engine then asks
+    void done.then(() => {
+      kept = null;
+    });
+    return kept;
+  };
   const tellBrands = () =>
     void send('Browser.getVersion').then(
       (version) => brands.started(version),
@@ -237,10 +255,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       guests.expectEach(token, frame, shows);
       return { launch, wished: (request) => guests.wished(request) };
     },
-    beforeLast() {
-      const { done } = downloads;
-      return done && host.keepWindow(done).catch(() => {}); // the engine then asks
-    },
+    beforeLast: keepWindow,
   });
   const hidden = new HiddenPages({ pages, guests, windows });
   pages.openHidden = ({ session, url }) => hidden.open({ session: session as PartitionSession, ...(url && { url }) });

@@ -22,6 +22,18 @@ async function find(server: XServer, { contents }: Window): Promise<number | nul
   }
 }
 
+/** Hides a window whose title contains `mark`. False if this desktop can't. */
+export async function hideWindow(server: () => Promise<XServer>, mark: string): Promise<boolean> {
+  const open = await server();
+  for (let looks = 0; looks < LOOKS; looks++, await delay(LOOK_MS)) {
+    const found = await open.windowNamed(mark);
+    if (found === null) continue;
+    open.withdraw(found);
+    return true;
+  }
+  return false;
+}
+
 export function createParents(
   server: (() => Promise<XServer>) | null,
 ): (window: Window, parent: Window) => Promise<boolean> {

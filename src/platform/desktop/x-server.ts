@@ -13,6 +13,9 @@ const COOKIE = 'MIT-MAGIC-COOKIE-1';
 const WINDOW = 33;
 const TRANSIENT_FOR = 68;
 const LONGEST_NAME = 1024;
+/** An event, and the mask for those who hear of it: the window manager. */
+const UNMAP_NOTIFY = 18;
+const SUBSTRUCTURE = 0x180000;
 
 /** Null if there is no local X server. After a failure, the next call tries again. */
 export function xServerOf(env: Env = process.env): (() => Promise<XServer>) | null {
@@ -131,6 +134,13 @@ export class XServer {
   /** Window managers keep a window with a parent above that parent. */
   setParent(window: number, parent: number): void {
     this.#send(18, [window, TRANSIENT_FOR, WINDOW, 32, 1, parent]);
+  }
+
+  /** Takes a window off the desktop, and out of its taskbar, while its program still has it. */
+  withdraw(window: number): void {
+    this.#send(10, [window]);
+    // A minimized window is not on the screen anyway, so its window manager has to be told.
+    this.#send(25, [this.#root, SUBSTRUCTURE, UNMAP_NOTIFY, this.#root, window, 0, 0, 0, 0, 0]);
   }
 
   async #property(window: number, name: number): Promise<Buffer> {
