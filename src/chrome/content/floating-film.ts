@@ -6,7 +6,7 @@ import type { TabPage } from './tab-page.ts';
  * which the user returns from there.
  */
 export function followFilm(pages: () => TabPage[], show: (page: TabPage) => void): () => void {
-  const isFrom = (film: HTMLElement | null) => (page: TabPage) => page.view.id === Number(film?.dataset.film ?? -1);
+  const isFrom = (film: HTMLElement | null) => (page: TabPage) => page.isAmong([Number(film?.dataset.film)]);
   const follow = () => {
     const film = document.pictureInPictureElement as HTMLElement | null;
     for (const page of pages()) page.floats = film !== null && isFrom(film)(page);

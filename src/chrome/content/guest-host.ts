@@ -27,6 +27,7 @@ import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
 import { coverPage } from './app-cover.ts';
+import { setCalls } from './calls.ts';
 import { ClosedPages } from './closed-pages.ts';
 import { pruneDockStatuses, setDockMedia } from '../state/dock-status.ts';
 import { dropFirstGuest, isOpenedAhead } from './guest-element.ts';
@@ -123,7 +124,8 @@ export class GuestHost {
       vantle.onAskToLeave?.((id) => void this.#answerLeave(id)),
       this.#threats.listen(),
       vantle.onCalls((ids) => {
-        for (const page of pages.all()) page.isInCall = ids.includes(page.view.id);
+        setCalls(ids);
+        for (const page of pages.all()) page.hear();
       }),
       vantle.onMediaPlayback((entries) => setDockMedia(entries ?? [], this.#contentIds())),
       () => removeEventListener('pointerdown', notePress, true),

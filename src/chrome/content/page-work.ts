@@ -1,4 +1,5 @@
 /** What a page has to lose. Whatever closes a page, or takes it elsewhere, asks here first. */
+import { isInCall } from './calls.ts';
 import type { GuestView } from './guest-view.ts';
 import { answerField, askToLeave } from './page-dialog.ts';
 
@@ -11,8 +12,9 @@ const OBJECTION_MS = 6000;
 /**
  * Why a page ends. A closed tab can be restored as it was for a while, so only the page's own objection counts. A page that goes to sleep,
  * closes with its window, or is replaced loses what was typed there. "key": Escape closes a popup, but people also press it for something else.
+ * "below": a popup ends with the tab below it.
  */
-export type End = 'tab' | 'sleep' | 'window' | 'elsewhere' | 'key';
+export type End = 'tab' | 'below' | 'sleep' | 'window' | 'elsewhere' | 'key';
 
 /**
  * Whether something would be lost. Null if the page is too busy to answer. `way` is for navigations that may stay in the same document: an
@@ -24,8 +26,10 @@ export async function minds(
   { patience = OBJECTION_MS, end = 'tab' }: { patience?: number; end?: End } = {},
 ): Promise<boolean | null> {
   if (end === 'sleep' && view.written) return true;
+  // Whoever presses Escape, or closes the mail from which the call was opened, doesn't mean to hang up.
+  if ((end === 'key' || end === 'below') && isInCall(view)) return true;
   const late = new Promise<null>((resolve) => setTimeout(resolve, patience, null));
-  const question = end === 'tab' ? 'quibMinds' : 'quibWouldMiss';
+  const question = end === 'tab' || end === 'below' ? 'quibMinds' : 'quibWouldMiss';
   const to = JSON.stringify(way);
   const ask = async () => {
     await view.heard();
@@ -42,7 +46,7 @@ export async function minds(
  * question.
  */
 export const mayObject = (view: GuestView): boolean =>
-  view.touched && !answerField(view.element.parentElement ?? view.element);
+  (view.touched || isInCall(view)) && !answerField(view.element.parentElement ?? view.element);
 
 /**
  * Asks the user if the page has something to lose. False if they stay. `show` brings the page into view; `way` is for a page that only

@@ -83,7 +83,8 @@ function followButtons(video: HTMLVideoElement, channel: RTCDataChannel, end: ()
         video.onpause = resolve;
         setTimeout(resolve, CLOSE_MS);
       });
-      if (video.paused) channel.send('pause');
+      // Closing the picture of a call must not silence the other side: pages have no button to go on.
+      if (video.paused) place && channel.send('pause');
       else video.dispatchEvent(new Event(FILM_BACK, { bubbles: true }));
     }
     channel.close(); // after it has sent that
