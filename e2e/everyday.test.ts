@@ -324,6 +324,9 @@ test('what the user writes into a PDF is in the downloaded file, and is not lost
       .join('');
   }
   await write();
+  await page.press('Control+w'); // "Undo" brings the tab back, but after a while without that text
+  await frame.click('text=Stay');
+  await page.hasKeyboard();
   await page.press('F5');
   await frame.until("document.body.innerText.includes('Reload this page?')");
   await frame.click('text=Reload');

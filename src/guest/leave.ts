@@ -15,7 +15,7 @@ import { noteWriting, type Place, written } from './writing/written.ts';
 export type Way = number | string | null;
 
 declare global {
-  var quibMinds: (way: Way) => boolean;
+  var quibMinds: (way: Way) => boolean | Promise<boolean>;
   var quibHoldsWork: () => boolean | Promise<boolean>;
   var quibWouldMiss: (way: Way) => boolean | Promise<boolean>;
   var quibStaysHere: (way: Way) => boolean;
@@ -41,9 +41,9 @@ export function tellEndOnce(): void {
 }
 
 export function guardWork(): void {
-  // A closed tab can be brought back as it was, unless its camera or microphone was on.
+  // A closed tab can be brought back as it was, unless its camera or microphone was on. After a while, its text can, but not a changed PDF.
   globalThis.quibMinds = (way) =>
-    !staysHere(way) && (wantsToStay() || isUploading() || unsavedRecordings().includes('live'));
+    !staysHere(way) && (wantsToStay() || isUploading() || unsavedRecordings().includes('live') || isChangedPdf());
   globalThis.quibHoldsWork = () =>
     wantsToStay() || isUploading() || hasFilledField() || unsavedRecordings().length > 0 || isChangedPdf();
   globalThis.quibStaysHere = staysHere;
