@@ -78,27 +78,30 @@ test("a page's first script already sees its final size, even in a background ta
   await behind.until('`${innerWidth} ${innerHeight}` !== room');
 });
 
-test('a server learns that a link was opened in a new tab from a page of its own site, also after a restart', async () => {
-  await using app = await startApp();
-  await openTab(await app.window(), 'https://alpha.test/page');
-  const page = await app.tab('/page');
-  await page.run(`document.body.innerHTML = '<a style="font-size: 60px" href="/members-only">paper</a>'; 0`);
-  await page.click('a', { button: 'middle' });
-  const paper = await app.tab('/members-only');
-  expect(await paper.run('document.title')).toBe('Welcome');
-  await (await app.window()).click('text=Welcome');
-  await paper.run('window.isOld = true; 0');
-  await paper.press('Control+r');
-  expect(await paper.until("!window.isOld && document.readyState === 'complete' && document.title")).toBe('Welcome');
+test.each(['middle', 'left'] as const)(
+  'a server learns that a link on its own site was followed with the %s mouse button, also after a restart',
+  async (button) => {
+    await using app = await startApp();
+    await openTab(await app.window(), 'https://alpha.test/page');
+    const page = await app.tab('/page');
+    await page.run(`document.body.innerHTML = '<a style="font-size: 60px" href="/members-only">paper</a>'; 0`);
+    await page.click('a', { button });
+    const paper = await app.tab('/members-only');
+    expect(await paper.run('document.title')).toBe('Welcome');
+    await (await app.window()).click('text=Welcome');
+    await paper.run('window.isOld = true; 0');
+    await paper.press('Control+r');
+    expect(await paper.until("!window.isOld && document.readyState === 'complete' && document.title")).toBe('Welcome');
 
-  await app.stop();
-  await app.start();
-  // The window first shows the page as it was requested ahead of the frame.
-  const title = async () => (await app.tab('/members-only')).run('document.title').catch(() => 'gone');
-  await expect.poll(title, { timeout: 20_000 }).toBe('Welcome');
-  await openTab(await app.window(), 'https://alpha.test/members-only?typed');
-  expect(await (await app.tab('?typed')).run('document.title')).toBe('Forbidden');
-});
+    await app.stop();
+    await app.start();
+    // The window first shows the page as it was requested ahead of the frame.
+    const title = async () => (await app.tab('/members-only')).run('document.title').catch(() => 'gone');
+    await expect.poll(title, { timeout: 20_000 }).toBe('Welcome');
+    await openTab(await app.window(), 'https://alpha.test/members-only?typed');
+    expect(await (await app.tab('?typed')).run('document.title')).toBe('Forbidden');
+  },
+);
 
 test("choosing Split view or Reader mode from a background tab's menu acts on that tab and focuses it", async () => {
   await using app = await startApp({ start: false });

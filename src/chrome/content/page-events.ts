@@ -3,6 +3,7 @@ import { shownHost } from '../../shared/shown-host.ts';
 import { pastOf, storedStacks } from '../../shared/past.ts';
 import type { ChromeTab, Toast } from '../../shared/records.ts';
 import { addTab, dockOf, selectTab } from '../state/app-model.ts';
+import { isOwnLink } from '../state/own-links.ts';
 import { settings } from '../state/boot-record.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { closeTabOfPage } from '../state/closed-tabs.ts';
@@ -22,6 +23,16 @@ const ABORTED = -3;
 /** The engine's error code for a load that a filter blocked. The page stays as it was. */
 const REFUSED = -20;
 
+/**
+ * Some servers refuse a page to those who don't come from another one of theirs. Requested again by the refusal itself, it comes from there.
+ * Resolves to whether that was necessary.
+ */
+const ASK_AS_LINK = `(() => {
+  const isRefused = [403, 404].includes(performance.getEntriesByType('navigation')[0]?.responseStatus);
+  if (isRefused) location.replace(location.href.replace(/#.*/, ''));
+  return isRefused;
+})()`;
+
 type Host = {
   store: ChromeStore;
   history: BrowsingHistoryStore;
@@ -34,6 +45,8 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
   const patch = (fields: Partial<ChromeTab>) => store.dispatch({ tabPatch: { id: tabId, patch: fields } });
   const tab = () => tabById(store.getState().tabs, tabId);
   const watch = watchPage(tabId, view, history);
+  /** The tab's address, if the tab had come to it by a link on the same site before it slept. */
+  let followed = isOwnLink(tabId, tab()?.url ?? '', 'same') ? tab()?.url : null;
   let policy: NavPolicyState | undefined;
 
   const way = () => {
@@ -95,6 +108,9 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
         page.load(wanted);
       });
     }
+    const isFollowed = url === followed;
+    followed = null;
+    if (isFollowed && (await view.run(ASK_AS_LINK).catch(() => false))) return;
     if (pendingRestore?.url === url) await page.restore(pendingRestore);
     watch.restart();
   };

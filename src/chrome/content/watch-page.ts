@@ -3,11 +3,12 @@
  * so a page that nobody touches costs nothing.
  */
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
+import { noteOwnLink } from '../state/own-links.ts';
 import { buildClosedFormCaptureScript } from './closed-form-state.ts';
 import type { GuestView } from './guest-view.ts';
 
 const QUIET_MS = 250;
-type Sample = { url: string; scroll: { x: number; y: number }; form: unknown };
+type Sample = { url: string; scroll: { x: number; y: number }; form: unknown; isOwnLink: boolean };
 
 export function watchPage(
   tabId: string,
@@ -22,6 +23,7 @@ export function watchPage(
       for (let last = ''; turn === current; ) {
         const sample = (await view.run(sampleScript(last))) as Sample | null;
         if (turn !== current || !sample) return;
+        if (!last && sample.isOwnLink) noteOwnLink(tabId, sample.url, 'same');
         last = JSON.stringify(sample);
         history.recordTabScroll(tabId, sample.url, sample.scroll);
         history.recordTabFormState(tabId, sample.url, sample.form);
@@ -62,6 +64,7 @@ export const HAS_LOST_PLACE = `['back_forward', globalThis.quibPdfPlace && 'relo
  */
 const sampleScript = (last: string) => `(${whenDifferent})(() => ({
   url: location.href, scroll: { x: window.scrollX, y: globalThis.quibPdfPlace?.() ?? window.scrollY }, form: ${buildClosedFormCaptureScript()},
+  isOwnLink: document.referrer.startsWith(location.origin + '/'),
 }), ${JSON.stringify(last)}, ${QUIET_MS})`;
 
 /** Runs in the page. Resolves to a sample as soon as it differs from the last one. */
