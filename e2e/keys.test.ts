@@ -631,6 +631,14 @@ test('text typed after Ctrl+F and Escape goes to the page, even if the find bar 
     await frame.until("!document.querySelector('.find-bar')");
     await page.hasKeyboard();
   }
+  // A page that has just loaded takes the keyboard unless a field already has it.
+  const fieldInNextTask = await frame.run(`{
+    const { port1, port2 } = new MessageChannel();
+    port2.postMessage(0);
+    dispatchEvent(new KeyboardEvent('keydown', { key: 'f', code: 'KeyF', ctrlKey: true }));
+    new Promise((resolve) => (port1.onmessage = () => resolve(document.activeElement.placeholder)));
+  }`);
+  expect(fieldInNextTask).toBe('Find in page');
 });
 
 test('a tab opened just as the previous page gains focus receives what is typed', async () => {

@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
-import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { cardInsets } from '../content/card-geometry.ts';
 import { holdKeyboard } from '../content/keyboard/focus.ts';
 import { openField } from '../content/keyboard/opened-fields.ts';
@@ -32,7 +32,8 @@ export function FindBar() {
   const lastText = useRef('');
   const asked = useRef(false);
   const field = useRef<FindField | null>(null);
-  useEffect(() => {
+  // Layout effects, so that the field has the keyboard before a page that is just loading could take it.
+  useLayoutEffect(() => {
     if (!open) return;
     const takeKeyboard = () => {
       if (field.current) return field.current.takeKeyboard();
@@ -83,7 +84,7 @@ function Bar({ text, setText, asked, field, onClose }: BarProps) {
   const latest = useRef({ text, change });
   latest.current = { text, change };
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const element = input.current!;
     let letGo = () => {};
     const opened = openField('find', element, { change: (next) => latest.current.change(next) });
