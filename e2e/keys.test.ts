@@ -641,6 +641,19 @@ test('text typed after Ctrl+F and Escape goes to the page, even if the find bar 
   expect(fieldInNextTask).toBe('Find in page');
 });
 
+test('an Escape that arrives after a later Ctrl+L leaves the address field open', async () => {
+  const app = await sharedApp('https://alpha.test/note');
+  const frame = await app.window();
+  const page = await app.tab('/note');
+  await page.hasKeyboard();
+  const escaped = Date.now();
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await page.forge('quib:shortcut', 'stop', escaped); // a busy page tells late what it has heard
+  await page.forge('quib:typed', { key: letterKey('a'), time: Date.now() });
+  await frame.until("document.querySelector('.cmdk input')?.value === 'a'");
+});
+
 test('a tab opened just as the previous page gains focus receives what is typed', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
