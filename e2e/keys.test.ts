@@ -107,9 +107,19 @@ test('text typed right after clicking the other split pane goes there, even if t
   expect(await noteIn(one)).toBe('Dear Ada ');
 });
 
-test('a page that cannot be opened takes the keyboard only at a click, and a new tab still takes an address', async () => {
+test('a page that asks something or cannot be opened takes the keyboard from the other pane only at a click, and a new tab still takes an address', async () => {
   const app = await sharedApp('https://alpha.test/note?title=One');
   const [frame, one, two] = await twoNotes(app);
+  await one.hasKeyboard();
+  await two.run("setTimeout(() => (document.title = prompt('Name?'))); 0");
+  await frame.until("document.querySelector('.page-dialog')");
+  await frame.type('and Bob'); // goes to whatever has the focus in the window
+  await expect.poll(() => noteIn(one)).toBe('Dear Ada and Bob');
+  await frame.click('.page-dialog .field');
+  await frame.type('Carl\n');
+  await two.until("document.title === 'Carl'");
+  await two.hasKeyboard();
+  await one.click('textarea');
   await one.hasKeyboard();
   await two.run("location.href = 'https://closed.test/'; 0");
   await frame.until("document.querySelector('.trouble.failed')");

@@ -5,6 +5,7 @@ import type { ThreatReputationStatus } from '../src/shared/bridge/threats.ts';
 import { THREAT_LIST_PATH } from '../src/shared/settings.ts';
 import { type App, startApp } from './harness/app.ts';
 import { openTab, type Page, until } from './harness/page.ts';
+import { startWith } from './harness/session.ts';
 
 const BAD = 'https://beta.test/threat/phishing';
 const warned = (frame: Page) =>
@@ -86,6 +87,23 @@ test('a known threat is blocked from every source, before any request reaches it
   await page.run(`document.body.insertAdjacentHTML('beforeend', '<iframe src="${BAD}"></iframe>'); 0`);
   await until(() => visits(app).length === 1, 'the frame');
   await unwarned(frame);
+}, 120_000);
+
+test('a warning in one half of a split view takes the keyboard only once that half is in use', async () => {
+  await using app = await startApp({ start: false });
+  const notes = ['One', 'Two'].map((title) => ({ url: `https://alpha.test/note?title=${title}`, hibernated: false }));
+  const frame = await startWith(app, notes, { split: { left: 't2', right: 't1', ratio: 0.5 } });
+  const [one, two] = [await app.tab('One'), await app.tab('Two')];
+  await listed(frame);
+  await one.hasKeyboard();
+  await two.run(`location.href = '${BAD}'; 0`);
+  await warned(frame);
+  await frame.type('Oslo and Bergen'); // a space or Enter would press the button
+  await one.until("document.querySelector('textarea').value === 'Oslo and Bergen'");
+  await frame.press('Control+Tab');
+  await goBack(frame);
+  await unwarned(frame);
+  await two.hasKeyboard();
 }, 120_000);
 
 test('the saved threat list applies from the first page after a restart, whatever the service sends', async () => {

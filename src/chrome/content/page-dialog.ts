@@ -8,6 +8,7 @@ import { keepOutOfFullScreen } from '../ui/full-screen.ts';
 import { isPageCovered } from '../ui/page-covered.ts';
 import { keepTabInside } from '../ui/tab-key.ts';
 import { setDockQuestion } from '../state/dock-status.ts';
+import { navRef } from '../state/refs.ts';
 import { lastKept } from './keyboard/page-to-come.ts';
 import { questionHasEnded } from './keyboard/under-question.ts';
 import { siteName } from '../ui/site-names.ts';
@@ -121,9 +122,10 @@ export function askOverPage(
     for (const name of GONE) guest.removeEventListener(name, gone);
     const isTyped = typed.some(({ key }) => beginsText(key)); // an Enter on its own was too hasty an answer
     noteEnd?.(isTyped);
+    const isInUse = box.contains(document.activeElement) || !navRef.current?.isElsewhere(guest);
     box.remove();
     tellDock();
-    returnsTo.focus();
+    if (isInUse) returnsTo.focus();
     resolve(answer);
     if (isTyped) for (const key of typed) press?.(key);
   };
@@ -134,6 +136,7 @@ export function askOverPage(
   for (const name of GONE) guest.addEventListener(name, gone);
   // The palette and menus keep focus and return it when they close. A page inside a dialog is not covered by the dialog.
   const takeFocus = () => {
+    if (navRef.current?.isElsewhere(guest)) return; // the user is typing in the other half of a split view
     if (guest.closest('.dialog') || !isPageCovered())
       (field ?? buttons.querySelector<HTMLElement>('.primary'))?.focus();
   };
@@ -154,7 +157,7 @@ export function askOverPage(
     event.stopPropagation();
   });
   guest.after(box); // in the page's frame, so that it moves with the page
-  box.show();
+  box.open = true; // `show` would take the keyboard
   tellDock();
   const stopKeeping = keepOutOfFullScreen(() => box.checkVisibility());
   if (box.checkVisibility()) document.exitPointerLock();
@@ -165,7 +168,7 @@ export function askOverPage(
     if (box.checkVisibility() && !box.contains(activeElement) && !activeElement?.matches('input, textarea'))
       takeFocus();
   }, MENU_MS);
-  field?.select();
+  field?.setSelectionRange(0, field.value.length); // `select` would take the keyboard
   return promise;
 }
 

@@ -17,13 +17,17 @@ export function ThreatCard({ tabId, threat, style }: { tabId: string; threat: Th
   useLayoutEffect(() => {
     const page = document.querySelector<HTMLElement>(`[data-tab-frame="${CSS.escape(tabId)}"]`);
     if (page) page.inert = true; // so that nothing returns focus to the page, such as the address field when it closes
-    back.current?.focus({ focusVisible: openedByKeyboard() });
+    // What is typed in the other half of a split view, or in a field of the frame, must not press the button.
+    const takeKeyboard = () => {
+      if (navRef.current?.givesKeyboard(tabId)) back.current?.focus({ focusVisible: openedByKeyboard() });
+    };
+    takeKeyboard();
     // When a popup of the page has just closed, Chromium 156 still gives focus to the page, or to nothing at all.
     const card = back.current?.closest('section');
     const keep = () =>
       setTimeout(() => {
         const focused = document.activeElement;
-        if (focused === document.body || page?.contains(focused)) back.current?.focus();
+        if (focused === document.body || page?.contains(focused)) takeKeyboard();
       });
     card?.addEventListener('focusout', keep);
     const popups = new MutationObserver(keep); // a focused popup takes focus with it when it closes
@@ -39,7 +43,7 @@ export function ThreatCard({ tabId, threat, style }: { tabId: string; threat: Th
     setUnreportable(!answer || !answer.ok);
   };
   return (
-    <section className={testRoute ? 'threat tested' : 'threat'} style={style} role="alert">
+    <section className={testRoute ? 'threat tested' : 'threat'} data-over={tabId} style={style} role="alert">
       <div className="threat-text">
         <span className="threat-mark" aria-hidden>
           {testRoute ? '✓' : '!'}
