@@ -85,12 +85,13 @@ export const WINDOW_KEYS: Record<string, 'new-window' | 'new-private-window'> = 
 };
 
 /** A command's first key, shown next to its name. */
-export function shortcutOf(command: string): { key: string; shift: boolean } | undefined {
+export function shortcutOf(command: string, isMac: boolean): { key: string; shift: boolean } | undefined {
   for (const [keys, name] of Object.entries(WINDOW_KEYS))
     if (name === command) return { key: keys.split('+').at(-1)!, shift: keys.includes('shift') };
   for (const table of [PLAIN, WITH_SHIFT])
     for (const [key, name] of Object.entries(table)) if (name === command) return { key, shift: table === WITH_SHIFT };
-  return undefined;
+  const habit = Object.entries(isMac ? {} : HABITS).find(([keys, name]) => name === command && /^ctrl\+.$/.test(keys));
+  return habit && { key: habit[0].at(-1)!, shift: false };
 }
 
 const HABITS: Record<string, string> = {

@@ -5,6 +5,7 @@ import { idInUse, webContentsIdOf } from '../state/refs.ts';
 import { useStore, useTab } from '../state/store-context.ts';
 import { useCommand } from '../state/use-command.ts';
 import { IconButton } from '../ui/icon-button.tsx';
+import { withKeys } from '../ui/keys.ts';
 
 /** The PDF file that the active tab's own page is. */
 export function useTabPdf(): PdfDocument | null {
@@ -31,10 +32,18 @@ export function PdfTools() {
       <span className="pdf-label" data-tip={`${pdf.filename} is open in the built-in PDF viewer`}>
         PDF
       </span>
-      <IconButton label={`Download ${pdf.filename}`} onClick={() => run('download-pdf')}>
+      <IconButton
+        label={`Download ${pdf.filename}`}
+        tip={withKeys(`Download ${pdf.filename}`, 'download-pdf')}
+        onClick={() => run('download-pdf')}
+      >
         <Download />
       </IconButton>
-      <IconButton label={`Print ${pdf.filename}`} onClick={() => run('print')}>
+      <IconButton
+        label={`Print ${pdf.filename}`}
+        tip={withKeys(`Print ${pdf.filename}`, 'print')}
+        onClick={() => run('print')}
+      >
         <Printer />
       </IconButton>
     </span>

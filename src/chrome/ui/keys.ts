@@ -9,7 +9,7 @@ export function chord(key: string, shift = false): string {
 }
 
 export function keysOf(command: string): string | undefined {
-  const shortcut = shortcutOf(command);
+  const shortcut = shortcutOf(command, isMac);
   return shortcut && chord(shortcut.key, shortcut.shift);
 }
 
