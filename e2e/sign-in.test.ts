@@ -62,10 +62,16 @@ test('the user is known even if the service is down, and signing out leaves noth
   await signIn(app, 'Ada');
   await (await app.window()).until("document.querySelector('[data-id=sidebar-account-name]')?.innerText === 'Ada'");
   await app.stop();
-  app.service.behave('/api/accountMenu', { fault: 'reset' });
+  for (const path of ['/api/accountMenu', '/settings']) app.service.behave(path, { fault: 'reset' });
   await app.start(['https://quibnet.test/home']);
-  await (await app.window()).until("document.querySelector('[data-id=sidebar-account-name]')?.innerText === 'Ada'");
-  app.service.behave('/api/accountMenu');
+  const window = await app.window();
+  await window.until("document.querySelector('[data-id=sidebar-account-name]')?.innerText === 'Ada'");
+  await window.press('Control+,');
+  await window.until("document.querySelector('[role=dialog]')?.innerText.includes('quibnet could not be reached')");
+  for (const path of ['/api/accountMenu', '/settings']) app.service.behave(path);
+  await window.click('text=Retry');
+  await app.tab('/settings?embed');
+  await window.press('Escape');
 
   const home = await app.tab('quibnet.test/home');
   await home.run(`void setTimeout(() => {

@@ -2,7 +2,7 @@
 import { CHAT_HERE, type FromChat, type ToChat } from '../../shared/chat.ts';
 import { ask, tell } from '../host/vantle.ts';
 import { settings } from '../state/boot-record.ts';
-import type { CreateGuestView, GuestView } from './guest-view.ts';
+import { ABORTED, type CreateGuestView, type GuestView } from './guest-view.ts';
 
 export type ChatEars = {
   /** True: a chat document has loaded and so far knows only how it should look. False: the document is gone. */
@@ -14,7 +14,6 @@ export type ChatEars = {
   went?(isChat: boolean): void;
 };
 
-const ABORTED = -3;
 const pages = new Map<number, ChatPage>();
 let isHearing = false;
 

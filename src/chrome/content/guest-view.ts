@@ -6,6 +6,9 @@ import type { LeaveQuestion, PageSession } from '../../shared/guest-wire.ts';
 import type { TimedKey } from '../../shared/page-key.ts';
 import type { Past, Stacks } from '../../shared/past.ts';
 
+/** The engine's code for a page that gave way to another one. */
+export const ABORTED = -3;
+
 export type GuestViewEvents = {
   /** The main process is ready to give the page what its tab had stored. Only sent if there is something. */
   expected: [];

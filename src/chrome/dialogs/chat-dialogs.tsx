@@ -9,6 +9,7 @@ import { openChat } from '../state/chat.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
 import './dialogs.css';
+import { PageAway } from './page-away.tsx';
 import './chat-dialogs.css';
 
 export function NewChat() {
@@ -75,14 +76,7 @@ function ChatFrame({ path, said = () => {} }: { path: string; said?: ChatEars['s
   };
   return (
     <div ref={box} className="chat-frame" tabIndex={-1} data-first="">
-      {failed ? (
-        <div className="chat-frame-away" role="alert">
-          <p>Quib Chat could not be reached. Check your connection and retry.</p>
-          <button type="button" className="button" onClick={again}>
-            Retry
-          </button>
-        </div>
-      ) : null}
+      {failed ? <PageAway name="Quib Chat" onRetry={again} /> : null}
       <div ref={place} className="service-page" hidden={failed} />
     </div>
   );

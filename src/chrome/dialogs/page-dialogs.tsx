@@ -1,12 +1,14 @@
 /** Pages of the service that belong to the browser: settings, billing, and the catalogue of apps. */
-import { useContext, useEffect, useRef } from 'react';
+import { useContext, useEffect, useRef, useState } from 'react';
 import { tell } from '../host/vantle.ts';
 import { CreateGuest } from '../content/create-guest.ts';
+import { ABORTED } from '../content/guest-view.ts';
 import { settings } from '../state/boot-record.ts';
 import { useDispatch } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
 import { BrowserSettings } from './browser-settings.tsx';
 import { BrowserDataSettingsEntry } from './import-sources.tsx';
+import { PageAway } from './page-away.tsx';
 import './dialogs.css';
 
 export function Settings() {
@@ -20,8 +22,8 @@ export function Settings() {
       data-id="dialog-settings"
     >
       <div className="settings-dialog">
-        <BrowserDataSettingsEntry />
         <BrowserSettings />
+        <BrowserDataSettingsEntry />
         <ServicePage name="settings" path="/settings?embed" />
       </div>
     </Dialog>
@@ -59,10 +61,24 @@ export function AppStore() {
 function ServicePage({ name, path }: { name: string; path: string }) {
   const create = useContext(CreateGuest);
   const box = useRef<HTMLDivElement>(null);
+  const [failed, setFailed] = useState(false);
+  const [tries, setTries] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each try has a page of its own
   useEffect(() => {
     const view = create({ url: settings().serviceOrigin + path, tabId: `page:${name}` });
+    view.on('load-failed', ({ mainFrame, code }) => mainFrame && code !== ABORTED && setFailed(true));
+    view.on('crashed', () => setFailed(true));
     box.current?.append(view.element);
     return () => view.dispose();
-  }, [create, name, path]);
-  return <div ref={box} className="service-page" />;
+  }, [create, name, path, tries]);
+  const again = () => {
+    setFailed(false);
+    setTries((count) => count + 1);
+  };
+  return (
+    <>
+      {failed ? <PageAway name="quibnet" onRetry={again} /> : null}
+      <div ref={box} className="service-page" hidden={failed} />
+    </>
+  );
 }
