@@ -238,6 +238,23 @@ test('Escape does not throw away a letter that a page has moved into a popup', a
   await until(async () => (await app.tabs()).length === 1, 'the popup closed');
 });
 
+test('a popup says why its page cannot be opened, and can load it again', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const opener = await app.tab('alpha.test/page');
+  await opener.run(`document.body.innerHTML = '<a href="https://beta.test/page" target="_blank">Away</a>'`);
+  app.sites.away = true;
+  await opener.click('text=Away');
+  const says = "document.querySelector('.popup-frame')?.innerText";
+  await frame.until(`/^beta.test.*This page can't be opened/s.test(${says})`);
+  await frame.press('Enter');
+  await frame.until("document.activeElement.innerText === 'Reload'");
+  app.sites.away = false;
+  await frame.press('Enter');
+  await (await app.tab('beta.test/page')).hasKeyboard();
+  await frame.until(`!${says}.includes('opened')`);
+});
+
 test('a page can close its own tab', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

@@ -2,7 +2,7 @@
 import { CHAT_HERE, type FromChat, type ToChat } from '../../shared/chat.ts';
 import { ask, tell } from '../host/vantle.ts';
 import { settings } from '../state/boot-record.ts';
-import { ABORTED, type CreateGuestView, type GuestView } from './guest-view.ts';
+import { type CreateGuestView, type GuestView, leavesNoPage } from './guest-view.ts';
 
 export type ChatEars = {
   /** True: a chat document has loaded and so far knows only how it should look. False: the document is gone. */
@@ -32,7 +32,7 @@ export class ChatPage {
       pages.set(this.view.id, this);
       void tell('chat-follow', { webContentsId: this.view.id });
     });
-    this.view.on('load-failed', ({ mainFrame, code }) => mainFrame && code !== ABORTED && ears.failed?.());
+    this.view.on('load-failed', (failure) => leavesNoPage(failure) && ears.failed?.());
     const { origin } = new URL(settings().chatUrl);
     this.view.on('navigate', ({ url, inPage, mainFrame }) => {
       if (mainFrame && !inPage) ears.went?.(URL.parse(url)?.origin === origin);

@@ -10,7 +10,7 @@ import { closeTabOfPage } from '../state/closed-tabs.ts';
 import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
 import { upsertToast } from '../state/toast-model.ts';
-import { ABORTED, type GuestViewEvents } from './guest-view.ts';
+import { ABORTED, type GuestViewEvents, REFUSED } from './guest-view.ts';
 import { decideNav, type NavPolicyState, newNavPolicyState } from './navigation-policy.ts';
 import { pdfResponses } from './pdf.ts';
 import { clearTrouble, mayResend, mayWantSignIn, reached, setTrouble, type Trouble } from './page-trouble.ts';
@@ -19,8 +19,6 @@ import { assess } from './threat-warnings.ts';
 import { watchPage } from './watch-page.ts';
 
 const KNOWS_NO_HTTPS = -107;
-/** The engine's error code for a load that a filter blocked. The page stays as it was. */
-const REFUSED = -20;
 
 /**
  * Some servers refuse a page to those who don't come from another one of theirs. Requested again by the refusal itself, it comes from there.

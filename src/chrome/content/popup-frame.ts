@@ -10,6 +10,7 @@ import { type End, mayEnd, mayObject, minds } from './page-work.ts';
 import './popup-frame.css';
 import { popupHead } from './popup-head.ts';
 import { popupsChanged } from './popup-in-use.ts';
+import { showPopupTrouble } from './popup-trouble.ts';
 
 const popups = new WeakMap<Element, GuestView>();
 const DOUBLE_CLICK_MS = 500;
@@ -60,6 +61,7 @@ export function floatPopup(popup: GuestView, wanted: string, opener: GuestView, 
   close.textContent = '✕';
   frame.append(popupHead(popup, wanted), popup.element, close);
   popups.set(popup.element, popup);
+  showPopupTrouble(popup, frame);
 
   const isLastUsed = () => [owner, ...popupsIn(place)].every(({ usedAt }) => usedAt <= popup.usedAt);
   const stopTelling = opener.on('focus', popupsChanged);

@@ -2,14 +2,15 @@
 import { shownSite } from '../../shared/web-address.ts';
 import { isUnsafe } from '../state/unsafe-sites.ts';
 import { siteName } from '../ui/site-names.ts';
-import type { GuestView } from './guest-view.ts';
+import { type GuestView, leavesNoPage } from './guest-view.ts';
 
 /** Creates a popup's header. `wanted` is the address that the popup will open. Until its page has loaded, the header names no site. */
 export function popupHead(popup: GuestView, wanted: string): HTMLElement {
   const head = document.createElement('header');
   let isComing = /^https?:/.test(wanted);
+  let failed = '';
   const show = () => {
-    const { url } = popup;
+    const url = failed || popup.url;
     const site = url.replace(/^blob:/, ''); // a "blob:" address was created by a page of the site that it names
     const found = siteName(site);
     const name = found && shownSite(found);
@@ -22,6 +23,12 @@ export function popupHead(popup: GuestView, wanted: string): HTMLElement {
     );
   };
   show();
+  popup.on('navigate', () => {
+    failed = '';
+  });
+  popup.on('load-failed', (failure) => {
+    if (leavesNoPage(failure)) failed = failure.url;
+  });
   for (const event of ['navigate', 'stop-loading'] as const)
     popup.on(event, () => {
       isComing = false;

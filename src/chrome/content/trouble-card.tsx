@@ -38,7 +38,7 @@ type Props = { tabId: string; trouble: Trouble & { recover(): void }; style: CSS
 
 export function TroubleCard({ tabId, trouble, style }: Props) {
   const extension = useMissingExtension(trouble);
-  const [title, detail] = extension ?? words(trouble);
+  const [title, detail] = extension ?? wordsFor(trouble);
   const dispatch = useDispatch();
   const reload = useRef<HTMLButtonElement>(null);
   const { kind } = trouble;
@@ -104,7 +104,7 @@ function useMissingExtension(trouble: Props['trouble']): [title: string, detail:
     : ['This extension is not installed', 'This page belongs to an extension that has been removed.'];
 }
 
-function words(trouble: Trouble): [title: string, detail: string] {
+export function wordsFor(trouble: Trouble): [title: string, detail: string] {
   switch (trouble.kind) {
     case 'failed':
       return [

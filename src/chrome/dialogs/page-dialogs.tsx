@@ -2,7 +2,7 @@
 import { useContext, useEffect, useRef, useState } from 'react';
 import { tell } from '../host/vantle.ts';
 import { CreateGuest } from '../content/create-guest.ts';
-import { ABORTED } from '../content/guest-view.ts';
+import { leavesNoPage } from '../content/guest-view.ts';
 import { settings } from '../state/boot-record.ts';
 import { useDispatch } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
@@ -66,7 +66,7 @@ function ServicePage({ name, path }: { name: string; path: string }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each try has a page of its own
   useEffect(() => {
     const view = create({ url: settings().serviceOrigin + path, tabId: `page:${name}` });
-    view.on('load-failed', ({ mainFrame, code }) => mainFrame && code !== ABORTED && setFailed(true));
+    view.on('load-failed', (failure) => leavesNoPage(failure) && setFailed(true));
     view.on('crashed', () => setFailed(true));
     box.current?.append(view.element);
     return () => view.dispose();
