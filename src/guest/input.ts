@@ -125,7 +125,9 @@ export function reportInput({
     const own = Number(since) - sharedTime(0); // converted to this document's clock
     for (const { key, time } of takeTypedSince(own)) report('quib:typed', { key, time: sharedTime(time) });
   });
+  let latest: KeyboardEvent | null = null;
   const hearFirst = (event: KeyboardEvent) => {
+    latest = event;
     correctTime(event);
     removeEventListener('keydown', hearLast); // so that `hearLast` comes after the page's newer listeners
     addEventListener('keydown', hearLast);
@@ -168,6 +170,16 @@ export function reportInput({
     if (told && windowKeys && opensWindow(event, isMac)) awaySince = time(event);
   };
   addEventListener('keydown', hearFirst, first);
+  // A PDF would get the letter even though its key was taken (seen in 156): Ctrl+T would clear the checkbox that has the focus.
+  addEventListener(
+    'keypress',
+    (event) => {
+      if (!event.isTrusted || !latest?.defaultPrevented) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    },
+    first,
+  );
   globalThis.quibHearKey = (event) => {
     hearFirst(event);
     if (!event.defaultPrevented) hearLast(event);
