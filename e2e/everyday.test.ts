@@ -323,13 +323,27 @@ test('what the user writes into a PDF is in the downloaded file, and is not lost
       .map((name) => readFileSync(join(app.downloads, name), 'latin1'))
       .join('');
   }
-  await write();
+  const writeMore = async () => {
+    await write();
+    await page.press('Tab'); // only now does the field report its text
+  };
+  const save = async () => {
+    const count = files().length;
+    await page.press('Control+s');
+    await until(() => files().length > count, 'another file');
+  };
+  await writeMore();
   await page.press('Control+w'); // "Undo" brings the tab back, but after a while without that text
   await frame.click('text=Stay');
   await page.hasKeyboard();
+  await save();
+  await writeMore();
   await page.press('F5');
   await frame.until("document.body.innerText.includes('Reload this page?')");
-  await frame.click('text=Reload');
+  await frame.click('text=Cancel');
+  await save();
+  await page.press('F5');
+  await page.until("performance.getEntriesByType('navigation')[0].type === 'reload'");
 });
 
 test('a PDF is shown at the same place after its tab slept, and after a reload', async () => {

@@ -1,8 +1,10 @@
-/** In the engine's viewer for PDF files: notes that its own button has saved the file with the user's changes (seen in 156). */
-export function noteSavedPdf(): void {
+import { report } from './report.ts';
+
+/** In the engine's viewer for PDF files: tells that its own button has finished saving the file with the user's changes (seen in 156). */
+export function tellSavedPdf(): void {
   let what: unknown = null;
   addEventListener('save', (event) => (what = (event as CustomEvent).detail));
   addEventListener('save-completed-for-testing', () => {
-    if (what !== 'ORIGINAL') document.documentElement.dataset.saved = 'yes';
+    if (what !== 'ORIGINAL') report('quib:pdf-saved');
   });
 }

@@ -59,6 +59,8 @@ export type GuestReports = {
   'quib:outside': [url: string];
   /** How far a PDF is scrolled, or where it is to go. Passed on to the other documents in the page. */
   'quib:pdf-place': [isWanted: boolean, place: number];
+  /** The viewer of a PDF has saved it, or the user has decided against it. */
+  'quib:pdf-saved': [];
   'quib:context-menu': [menu: ReportedMenu];
   /** The user has pressed where the page's menu is about to appear. */
   'quib:menu-press': [place: ReportedPlace];

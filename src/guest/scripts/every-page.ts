@@ -23,7 +23,7 @@ import { followPdf } from '../pdf-place.ts';
 import { printWithoutStrangers } from '../printing.ts';
 import { noteRecordings } from '../recordings.ts';
 import { report } from '../report.ts';
-import { noteSavedPdf } from '../saved-pdf.ts';
+import { tellSavedPdf } from '../saved-pdf.ts';
 import { keepListeners } from '../rewritten.ts';
 import { followChosenSpeaker } from '../speaker.ts';
 import { styleScrollbars } from '../scrollbars.ts';
@@ -66,7 +66,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
     noteWriting(); // many editors are a document of their own, which the page's main document watches only from the first letter on
     takeFocusAgain();
     obeyInFrame();
-    if (location.protocol === 'chrome-extension:') noteSavedPdf();
+    if (location.protocol === 'chrome-extension:') tellSavedPdf();
     else guardFrame();
   }
   if (window.top === window) {

@@ -9,9 +9,15 @@ import type { Page } from './page.ts';
 
 export function answerAboutPdfs(channels: PageChannels): void {
   channels.handle(PDF_IS_CHANGED, 'guest', ({ contents }) =>
-    (contents as Page).inChangedPdf('isTyping || !dataset.saved'),
+    (contents as Page).inChangedPdf(
+      "isTyping || !dataset.saved || dataset.saved !== (await copy().then(markOf, () => ''))",
+    ),
   );
 }
+
+/** The viewer's own button has saved the file with the user's changes, unless they closed the dialog that asked for a name. */
+export const noteSavedPdf = (page: Page): Promise<boolean> =>
+  page.inChangedPdf('!viewer.hasUnsavedEdits_ && Boolean(dataset.saved = await markOf(await copy()))');
 
 const VIEWER = `(location.protocol === 'chrome-extension:' && document.querySelector('pdf-viewer'))`;
 
@@ -23,21 +29,28 @@ export function enlargePdf(frames: Send[], factor: number): void {
 
 /** Saves the open file with the user's changes. False if there are none. */
 export const saveChangedPdf = (page: Page, name: string): Promise<boolean> =>
-  page.inChangedPdf(`viewer.currentController
-    .save(viewer.hasCommittedInk2Edits_ ? 'ANNOTATION' : 'EDITED')
-    .then(({ dataToSave }) => {
-      const href = URL.createObjectURL(new Blob([dataToSave], { type: 'application/pdf' }));
+  page.inChangedPdf(`copy().then(async (file) => {
+      const href = URL.createObjectURL(new Blob([file], { type: 'application/pdf' }));
       Object.assign(document.createElement('a'), { href, download: ${JSON.stringify(name)} }).click();
-      dataset.saved = 'yes';
+      dataset.saved = await markOf(file);
       return true;
     })`);
+
+/** `markOf` changes only if the user writes more, although the engine gives each copy of the file an ID of its own. */
+const COPIES = `
+    const copy = async () =>
+      (await viewer.currentController.save(viewer.hasCommittedInk2Edits_ ? 'ANNOTATION' : 'EDITED')).dataToSave;
+    const markOf = async (file) => {
+      const text = new TextDecoder('latin1').decode(file).replace(/\\/ID ?\\[ ?<\\w+> ?<\\w+> ?\\]/g, '');
+      return new Uint8Array(await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))).toHex();
+    };`;
 
 /** Evaluates the expression in the viewer among these frames. False if there is none, or the file has not been changed. */
 export async function inChangedPdf(frames: Send[], expression: string): Promise<boolean> {
   const code = `(async () => {
     const viewer = ${VIEWER};
     if (!viewer) return false;
-    const { dataset } = document.documentElement;
+    const { dataset } = document.documentElement;${COPIES}
     await viewer.currentController.getSelectedText(); // answered after everything that the file has reported so far
     const isTyping = viewer.formFieldFocus_ === 'text'; // a field reports its text only once it has lost the focus
     return (isTyping || viewer.hasCommittedEdits_()) && (${expression});

@@ -11,6 +11,7 @@ import { FrameKeyboard } from './frame-keyboard.ts';
 import type { FrameRecord } from './frames.ts';
 import { KeyboardCheck } from './keyboard-check.ts';
 import type { Page } from './page.ts';
+import { noteSavedPdf } from './pdf-viewer.ts';
 import type { EngineWindows } from './windows.ts';
 
 /**
@@ -147,6 +148,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   hear('quib:pdf-place', (page, _frame, isWanted, place) =>
     page.send('quib:pdf-place', isWanted === true, Number(place)),
   );
+  hear('quib:pdf-saved', (page) => void noteSavedPdf(page));
   hear('quib:outside', (page, _frame, url) => page.told('outside', url));
   const opening = new WeakMap<Page, Promise<void>>();
   hear('quib:context-menu', (page, frame, menu) => {
