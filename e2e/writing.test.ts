@@ -147,6 +147,13 @@ test.each([
   ['there again if the site asked for a login instead of taking it', '', false, 'Dear Ada'],
   ['there again if the site asked for a login at the same address', '?here', false, 'Dear Ada'],
   ['there again if the site refused it to a script', '?script', false, 'Dear Ada'],
+  ['there again if the session ended while it was written', '?idle', false, 'Dear Ada'],
+  [
+    'there again if the session ended while it was written, with the login at the same address',
+    '?idle&here',
+    false,
+    'Dear Ada',
+  ],
   ['not shown to who signs in next if the site took it', '', true, 'Dear'],
   ['not shown to who signs in next if the user signed out', '', null, 'Dear'],
   ['not shown to someone else who signs in next', '', false, 'Dear', 'ben'],
@@ -168,7 +175,7 @@ test.each([
   await page.type(' Ada');
   await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
   if (isTaken === false) await page.run("fetch('/members/out').then(() => 0)");
-  if (isTaken !== null) await page.click('#send');
+  if (isTaken !== null && !more.includes('idle')) await page.click('#send');
   if (isTaken) await page.until("text.innerText === 'Dear'");
   if (isTaken !== false) await page.click('#out');
   await page.until("document.title === 'Members only'");

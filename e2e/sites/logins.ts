@@ -28,6 +28,13 @@ const fresh = ({ response }: Exchange, title: string, body: string) =>
     .writeHead(200, { 'content-type': 'text/html', 'cache-control': 'no-store' })
     .end(`<!doctype html><title>${title}</title><h1>${title}</h1>${body}`);
 
+/** Reloads the page when nobody has touched it for a while and the session has ended. */
+const IDLE = `<script>
+  let last = 0;
+  for (const name of ['pointerdown', 'keydown']) addEventListener(name, () => (last = Date.now()), true);
+  setInterval(async () => last && Date.now() - last > 6000 && (await fetch('/members')).url.endsWith('/in') && location.reload(), 500);
+</script>`;
+
 export const logins: Record<string, Page> = {
   '/members': {
     about: 'Greets who is signed in, until the browser ends, and leads all others to the sign-in',
@@ -52,7 +59,7 @@ export const logins: Record<string, Page> = {
   },
   '/members/letter': {
     about:
-      'Letters of members. Others have to sign in first: with ?here, at the same address. With ?script, a script sends the letter',
+      'Letters of members. Others have to sign in first: with ?here, at the same address. With ?script, a script sends the letter. With ?idle, the page reloads once the session has ended',
     respond(exchange, { method, cookie }) {
       const { response, url } = exchange;
       const isIn = /\bsid=\w/.test(cookie);
@@ -66,7 +73,8 @@ export const logins: Record<string, Page> = {
         exchange,
         'A letter',
         `<form method="post" onsubmit="${url.searchParams.has('script') ? send : ''}"><div id="text" contenteditable>Dear</div><button id="send">Send</button></form>
-         <form method="post" action="/members/out"><button id="out">Sign out</button></form>`,
+         <form method="post" action="/members/out"><button id="out">Sign out</button></form>
+         ${url.searchParams.has('idle') ? IDLE : ''}`,
       );
     },
   },

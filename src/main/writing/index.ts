@@ -19,11 +19,14 @@ const MOST_TRIES = 15;
 const RETRY_MS = 100;
 /** The load was stopped, and the page at hand stays. */
 const ABORTED = -3;
+/** How long after a click or Enter a page that leads elsewhere probably does what the user wanted, such as signing out. */
+const PRESS_MS = 5000;
 
 /**
  * `isLeft`: its page has given way to another one. `isSent`: it is on its way to a server, or the server's answer is still unclear.
  * `isRefused`: the page has tried to save it since. `isOwed`: the next page at its address gets it back, however the user comes there.
- * `document`: stands for the newest document in the tab. `leftAt`: when the page led away from it on its own.
+ * `document`: stands for the newest document in the tab. `leftAt`: when the page led away from it on its own. `isCut`: it did so while the
+ * user was writing, perhaps because a session had ended.
  */
 type Letter = Words & {
   page: Contents | null;
@@ -34,6 +37,7 @@ type Letter = Words & {
   isOwed?: boolean;
   document?: object;
   leftAt?: number;
+  isCut?: boolean;
 };
 
 /** By tab. */
@@ -140,14 +144,20 @@ export const writing: Capability = {
     let isInterrupted = false;
     let isStep = false;
     let isByPage = false;
+    let pressedAt = Number.NEGATIVE_INFINITY;
+    let isUnasked = false;
     const lastAnswer = { refused: 0, taken: 0 };
     page.on('written', () => void keepWriting(page, []));
+    page.on('input', ({ type, key }) => {
+      if (type !== 'keyDown' || key?.key === 'Enter') pressedAt = performance.now();
+    });
     page.on('interrupted', () => {
       isInterrupted = true;
     });
     page.on('navigation-start', (start) => {
       isStep = start.isStep === true;
       isByPage = start.byPage;
+      isUnasked = isByPage && performance.now() - pressedAt > PRESS_MS;
       asked.set(page, start.url);
       const letter = letters.of(context).get(tabOf());
       if (!letter) return;
@@ -176,7 +186,7 @@ export const writing: Capability = {
       if (!sameDocument && !letter.isLeft && isByPage) {
         if (letter.isRefused)
           letter.isSent = true; // it may have gone to its login
-        else if (!letter.isSent) letter.leftAt = sharedTime();
+        else if (!letter.isSent) Object.assign(letter, { leftAt: sharedTime(), isCut: isUnasked });
       }
       if (!sameDocument) void arrived(context, page, url, isInterrupted || isStep || remembered === true);
       else if (letter.page === page && !letter.isLeft)
@@ -246,15 +256,17 @@ async function arrived(context: ShellWindowContext, page: Contents, url: string,
   const isSent = letter.isSent === true && letter.fields.some((field) => !field.is);
   const wasOwed = letter.isOwed === true || letter.fields.some(isWaiting);
   const comesBack = isSame || letter.page !== page || wasOwed;
-  if (!isOther && !isSent && !comesBack) return forget(context, tabId);
+  const isOpen = isSent || (letter.isCut === true && !comesBack);
+  if (!isOther && !isOpen && !comesBack) return forget(context, tabId);
   const isOwed = wasOwed || (comesBack && asked.get(page) === letter.url); // the server may have led on to its login
   const document = {};
-  Object.assign(letter, { page, document, isLeft: isOther || isSent, isSent, isOwed });
+  Object.assign(letter, { page, document, isLeft: isOther || isOpen, isSent, isOwed, isCut: false });
   const isWanted = () => kept.get(tabId) === letter && letter.document === document;
-  if (isSent) {
+  if (isOpen) {
     const places = letter.fields.map(({ called, id, at, label }) => ({ called, id, at, ...(label && { label }) })); // it may be a page of another site
     const answer = await insist(page, isWanted, () => page.call('form-answer', [places], { world: OWN_WORLD }));
     if (!answer || !isWanted()) return;
+    if (!isSent && answer !== 'refused') return isOther ? undefined : forget(context, tabId);
     const isTaken = answer === 'taken' && !letter.isRefused;
     const left = isTaken ? letter.fields.filter((field) => field.is) : letter.fields; // the rest was not part of the form
     if (left.length === 0) return forget(context, tabId);
@@ -262,7 +274,7 @@ async function arrived(context: ShellWindowContext, page: Contents, url: string,
       (isTaken && left.some(isWaiting)) || answer === 'refused' || (answer === 'unclear' && letter.isRefused === true);
     lastOf(context).set(tabId, context.id, Object.assign(letter, { fields: left, isSent: false }));
   }
-  if (isOther || (isSent && !letter.isOwed)) return;
+  if (isOther || (isOpen && !letter.isOwed)) return;
   if (letter.member && letter.member !== (memberOf(context, url) ?? letter.member)) {
     letter.isLeft = true; // it waits for who wrote it
     return;
