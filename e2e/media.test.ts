@@ -144,7 +144,15 @@ test('a call that was opened from a mail goes on until the user hangs up', async
   await frame.hover('text=Mail');
   await frame.click('[aria-label="Close tab"]');
   await frame.click('text=Stay');
+  // In another window, the tab looks as if it were asleep.
+  await frame.press('Control+N');
+  const other = await app.window(1);
+  await other.click('text=Mail', { button: 'middle' });
+  await other.until(
+    "document.querySelector('.toast') && document.querySelector('.tab-list').innerText.includes('Mail')",
+  );
   expect(await room.run('pupil.paused')).toBe(false);
+  await other.press('Control+Shift+W');
 
   await room.run('hangUp()');
   await frame.press('Control+t');

@@ -27,7 +27,7 @@ type Pages = {
 };
 type PageNav = Omit<
   ContentNav,
-  keyof KeyboardTurn['nav'] | 'mayClose' | 'keepAwake' | 'isWritten' | 'keepClosed' | 'endClosed'
+  keyof KeyboardTurn['nav'] | 'mayClose' | 'keepAwake' | 'isWritten' | 'isInCall' | 'keepClosed' | 'endClosed'
 >;
 
 export function pageNav({ store, keyboard, leaving, threats, active, of, openWith, replace }: Pages): PageNav {

@@ -212,6 +212,11 @@ export class TabPage {
     return this.#views().some(({ written }) => written);
   }
 
+  /** The user is in a call or recording, in the page or in something over it. */
+  get isInCall(): boolean {
+    return this.#views().some(isInCall);
+  }
+
   /** Whether the page or something over it is among these main process IDs. */
   isAmong(ids: readonly number[]): boolean {
     return this.#views().some(({ id }) => ids.includes(id));

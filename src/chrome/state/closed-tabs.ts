@@ -99,6 +99,23 @@ export function restoreClosed(state: ChromeState, { tabs, apps, groups, seed }: 
   };
 }
 
+/** Lists from another window, without the closing of those tabs that stay open here. */
+export function keepingOpen<Lists extends ChromePatch>(
+  state: ChromeState,
+  lists: Lists,
+  stays: (id: string) => boolean,
+): Lists {
+  const closed = captureClosed(state, lists);
+  const tabs = closed?.tabs.filter(({ value }) => stays(value.id)) ?? [];
+  if (!closed || tabs.length === 0) return lists;
+  const apps = closed.apps.filter(({ value }) => tabs.some((tab) => tab.value.app === value.id));
+  const groups = closed.groups.filter(({ value }) => tabs.some((tab) => tab.value.group === value.id));
+  const next = { ...state, ...lists } as ChromeState;
+  const isActive = tabs.some(({ value }) => value.id === state.activeTabId);
+  const { activeTabId, activeAppId } = isActive ? state : next;
+  return { ...lists, ...restoreClosed(next, { tabs, apps, groups, seed: null }), activeTabId, activeAppId };
+}
+
 function putBack<T extends { id: string }>(list: T[], removed: Removed<T>[]): T[] {
   return removed.reduce(
     (list, { value, index }) => (list.some(({ id }) => id === value.id) ? list : list.toSpliced(index, 0, value)),

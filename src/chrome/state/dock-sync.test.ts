@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest';
 import { addTab, mkTab } from './app-model.ts';
 import { syncDock } from './dock-sync.ts';
+import { type ContentNav, navRef } from './refs.ts';
 import { createChromeStore } from './store.ts';
 
 test('a tab opened before the first state arrives is kept next to the stored ones', () => {
@@ -40,6 +41,27 @@ test('when another window closes the active tab, its neighbor is activated, not 
   expect(store.getState()).toMatchObject({ activeTabId: open.id, tabs: [{ id: saved.id }, { id: open.id }] });
   dock.dispose();
 });
+
+test.each(['call', 'read'])(
+  'a tab with a call stays open when another window closes it, and "%s" stays in front',
+  async (front) => {
+    const sent: string[][] = [];
+    const store = createChromeStore();
+    const dock = syncDock(store, async ({ tabs }) => {
+      sent.push(tabs.map((tab) => (typeof tab === 'string' ? tab : tab.id)));
+      return { ok: true, dockRevision: 3, dockVersion: 3 };
+    });
+    const tabs = ['call', 'read', 'closed'].map((id) => ({ ...mkTab(`https://${id}.test/`), id }));
+    const lists = { apps: [], groups: [], tabs };
+    dock.receive({ privateWindow: false, dockRevision: 1, dockVersion: 1, ...lists, activeTabId: front });
+    navRef.current = { isInCall: (id: string) => id === 'call', isWritten: () => false } as unknown as ContentNav;
+    dock.receive({ dockRevision: 2, dockVersion: 2, ...lists, tabs: tabs.slice(1, 2) });
+    navRef.current = null;
+    expect(store.getState()).toMatchObject({ activeTabId: front, tabs: [{ id: 'call' }, { id: 'read' }] });
+    expect(sent).toEqual([['call', 'read']]); // the other window gets it back
+    dock.dispose();
+  },
+);
 
 test('a window that opens after tabs were closed gives none of their ids to new tabs', () => {
   const idAt = (dockVersion: number) => {

@@ -8,6 +8,7 @@ import {
   type ClosedUndo,
   captureClosed,
   closeLater,
+  keepingOpen,
   rememberRemovedTabs,
   restoreClosed,
   tabsOf,
@@ -93,9 +94,10 @@ export function offeringUndo(store: ChromeStore): Dispatch {
 
 /**
  * Applies lists in which another window has closed tabs. If the user has typed text in one of their pages here, the page is kept until the
- * user lets it go.
+ * user lets it go. A call can't wait for that, and there the tab seemed to be asleep, so it stays open.
  */
-export function takeLists(store: ChromeStore, lists: ChromePatch): void {
+export function takeLists(store: ChromeStore, received: ChromePatch): void {
+  const lists = keepingOpen(store.getState(), received, (id) => navRef.current?.isInCall(id) === true);
   const closed = captureClosed(store.getState(), lists);
   const tabs = closed?.tabs.filter(({ value }) => navRef.current?.isWritten(value.id)) ?? [];
   const lost = closed && tabs.length > 0 ? { ...closed, tabs, seed: null } : null;
