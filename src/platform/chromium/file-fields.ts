@@ -33,6 +33,8 @@ export class FileFields {
   readonly #choose: ChooseFiles;
   readonly #hasDesktopDialog: () => boolean;
   readonly #scriptText: ScriptText;
+  /** Pages with an open dialog. Many people click twice. */
+  readonly #waiting = new WeakSet<Page>();
 
   constructor(choose: ChooseFiles, hasDesktopDialog: () => boolean, scriptText: ScriptText) {
     this.#choose = choose;
@@ -46,7 +48,17 @@ export class FileFields {
   }
 
   /** The user has clicked a file field. */
-  async clicked(page: Page, send: Send, { frameId, mode, backendNodeId }: Fields): Promise<void> {
+  async clicked(page: Page, send: Send, field: Fields): Promise<void> {
+    if (this.#waiting.has(page)) return;
+    this.#waiting.add(page);
+    try {
+      await this.#fill(page, send, field);
+    } finally {
+      this.#waiting.delete(page);
+    }
+  }
+
+  async #fill(page: Page, send: Send, { frameId, mode, backendNodeId }: Fields): Promise<void> {
     page.watchSent(); // many pages send a file as soon as they have it
     const left = new AbortController();
     page.onceLeft(() => left.abort());
