@@ -78,8 +78,8 @@ export interface PageScripts {
   ) => Promise<{ ok: true; offer?: unknown } | { ok: false; reason: 'unsupported' | 'no-video' | 'failed' }>;
   /** In our world of a frame, once the user gets to one of its players. */
   'player-controls': (player: number) => void;
-  /** In the pages' own world. `paths`: what the page sees of each file that the field gets next. */
-  'folder-field': (paths: string[]) => void;
+  /** In the pages' own world. `paths`: what the page sees of each file. */
+  'folder-field': (paths: string[]) => Promise<void>;
 
   /** In our world of a frame that can't be printed: its markup, with its files by address. */
   'frame-markup': (files: Record<string, string>) => string;

@@ -9,13 +9,15 @@ import type { Fields, Send } from './connection.ts';
 import type { Page } from './page.ts';
 import type { ScriptText } from './page-scripts.ts';
 
-/** Resolves to null if the user cancels. `from`: where the paths start that the page sees if it gets a whole folder. */
+/** `from`: where the paths start that the page sees if it gets a whole folder. */
+type ChosenFiles = { paths: string[]; from: string };
+/** Resolves to null if the user cancels. */
 export type ChooseFiles = (request: {
   kind: 'file' | 'files' | 'folder';
   filters: { name: string; extensions: string[] }[];
   parent: Window | null;
   signal: AbortSignal;
-}) => Promise<{ paths: string[]; from: string } | null>;
+}) => Promise<ChosenFiles | null>;
 
 type Command = { method: string; params: Fields };
 /** The engine then reports file fields that were clicked, instead of opening a dialog. */
@@ -86,15 +88,28 @@ export class FileFields {
     if (left.signal.aborted) return;
     if (!chosen?.paths.length)
       return inField("function () { this.dispatchEvent(new Event('cancel', { bubbles: true })); }");
-    if (isFolder) {
-      const names = chosen.paths.map((path) => relative(chosen.from, path));
-      const own = await send('DOM.resolveNode', { backendNodeId }); // in the page's own world
-      await send('Runtime.callFunctionOn', {
-        objectId: own.object.objectId,
-        functionDeclaration: `function () { const quibField = this; ${this.#scriptText('folder-field', names)}; }`,
-      });
-    }
-    await send('DOM.setFileInputFiles', { objectId, files: chosen.paths });
+    if (isFolder) await this.#giveFolder(send, backendNodeId, chosen);
+    await send('DOM.setFileInputFiles', { objectId, files: isFolder ? chosen.paths.slice(0, 1) : chosen.paths });
+  }
+
+  async #giveFolder(send: Send, backendNodeId: number, { paths, from }: ChosenFiles): Promise<void> {
+    const { object: field } = await send('DOM.resolveNode', { backendNodeId }); // in the page's own world
+    const { result: files } = await send('Runtime.callFunctionOn', {
+      objectId: field.objectId,
+      functionDeclaration:
+        "function () { return Object.assign(document.createElement('input'), { type: 'file', multiple: true }); }",
+    });
+    await send('DOM.setFileInputFiles', { objectId: files.objectId, files: paths });
+    const script = this.#scriptText(
+      'folder-field',
+      paths.map((path) => relative(from, path)),
+    );
+    await send('Runtime.callFunctionOn', {
+      objectId: field.objectId,
+      arguments: [{ objectId: files.objectId }],
+      functionDeclaration: `function (quibFiles) { const quibField = this; return ${script}; }`,
+      awaitPromise: true,
+    });
   }
 }
 

@@ -30,15 +30,21 @@ export function createPageFiles(chooser: FileChooser, messageBox: Dialogs['messa
     const from = dirname(path);
     if (!isFolder) return { paths: [path], from };
 
-    const stopped = new AbortController();
-    const found: Found = { files: [], unreadable: 0 };
-    const all = findFiles(path, found, AbortSignal.any([stopped.signal, request.signal]));
-    const isAll = await Promise.race([all.then(() => true), delay(COUNT_MS, false, { ref: false })]);
     const { parent, signal } = request;
-    const answer = await messageBox({ ...questionAbout(basename(path) || path, found, isAll), parent, signal });
-    if (answer !== UPLOAD) stopped.abort();
-    await all;
-    return answer === UPLOAD && !signal.aborted ? { paths: found.files, from } : null;
+    const name = basename(path) || path;
+    const found: Found = { files: [], unreadable: 0 };
+    const stopped = new AbortController();
+    const done = new AbortController();
+    const all = findFiles(path, found, AbortSignal.any([stopped.signal, signal])).then(() => done.abort());
+    await Promise.race([all, delay(COUNT_MS, null, { ref: false })]);
+    const answer = await messageBox({ ...questionAbout(name, found, done.signal.aborted), parent, signal });
+    if (answer === UPLOAD && !done.signal.aborted) {
+      const message = `Looking for all files in “${name}”…`;
+      await messageBox({ message, buttons: ['Cancel'], parent, signal: AbortSignal.any([done.signal, signal]) });
+    }
+    const isWanted = answer === UPLOAD && done.signal.aborted && !signal.aborted;
+    stopped.abort();
+    return isWanted ? { paths: found.files, from } : null;
   };
 }
 
@@ -67,21 +73,25 @@ async function findFiles(top: string, found: Found, signal: AbortSignal): Promis
   const seen = new Set<string>();
   const folders = [top];
   for (const folder of folders) {
+    if (signal.aborted) return;
     const real = await realpath(folder).catch(() => folder);
     if (seen.has(real)) continue;
     seen.add(real);
-    const names = await readdir(folder).catch(() => null);
-    if (!names) found.unreadable++;
-    for (const path of (names ?? []).sort().map((name) => join(folder, name))) {
-      if (signal.aborted) return;
-      const there = await stat(path).catch(() => null);
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => null);
+    if (!entries) found.unreadable++;
+    const paths = (entries ?? []).map(async (entry) => {
+      const path = join(folder, entry.name);
+      const there = entry.isSymbolicLink() ? await stat(path).catch(() => null) : entry;
       if (there?.isDirectory()) folders.push(path);
-      else if (there?.isFile())
-        await access(path, constants.R_OK).then(
-          () => found.files.push(path),
-          () => found.unreadable++,
-        );
-    }
+      if (!there?.isFile()) return [];
+      const isReadable = await access(path, constants.R_OK).then(
+        () => true,
+        () => false,
+      );
+      if (!isReadable) found.unreadable++;
+      return isReadable ? path : [];
+    });
+    for (const path of (await Promise.all(paths)).flat().sort()) found.files.push(path);
   }
 }
 
