@@ -56,6 +56,17 @@ test('pages get a file that someone chooses, and all files of a folder with thei
     'two!',
     false,
   ]);
+
+  await page.run("folder.value = ''; log.textContent = ''");
+  const data = { items: [], files: [album], dragOperationsMask: 1 };
+  const place = await page.find('#folder');
+  for (const type of ['dragEnter', 'dragOver', 'drop'])
+    await page.send('Input.dispatchDragEvent', { type, ...place, data });
+  await heard('change folder album/');
+  expect(await page.run('[...folder.files].map((file) => file.webkitRelativePath).sort()')).toEqual([
+    'album/one.png',
+    'album/sub/two.txt',
+  ]);
 });
 
 test('a running upload is not ended without a question, and a file that has arrived is not missed', async () => {

@@ -5,6 +5,7 @@ import { offerBrowser } from '../quib-browser.ts';
 import { tellConnections } from '../stand-ins/connections.ts';
 import { guardCredentials } from '../stand-ins/credentials.ts';
 import { takeChosenDevices } from '../stand-ins/devices.ts';
+import { takeDroppedFolders } from '../stand-ins/dropped-folders.ts';
 import { offerFloatingFilm } from '../stand-ins/floating-film.ts';
 import { tellKeyboardLayout } from '../stand-ins/keyboard-layout.ts';
 import { offerKeyboardLock } from '../stand-ins/keyboard-lock.ts';
@@ -47,6 +48,7 @@ const run: PageScripts['stand-ins'] = (door, chat) => {
   keepPopupName();
   showPlayers();
   showRecorders();
+  takeDroppedFolders();
   offerBrowser(host, chat);
 };
 export default run;
