@@ -101,7 +101,11 @@ test('a download continues by itself once its lost connection is back', async ()
   await says('Waiting for the connection');
   app.sites.away = false;
   await says('Download complete');
-  expect(readFileSync(join(app.downloads, 'film.bin'))).toEqual(Buffer.alloc(4_000_000, 'quib'));
+  // On another network, the old connection stays silent for minutes without being lost.
+  await get(await app.tab('Own'), 'name=song.bin&size=4000000&silent');
+  await until(() => readdirSync(app.downloads).includes('song.bin'), 'the second file', 60_000);
+  for (const name of ['film.bin', 'song.bin'])
+    expect(readFileSync(join(app.downloads, name)).equals(Buffer.alloc(4_000_000, 'quib'))).toBe(true);
   expect(unfinished(app)).toEqual([]);
 });
 

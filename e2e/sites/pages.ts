@@ -234,11 +234,12 @@ export const pages: Record<string, Page> = {
   },
   '/download': {
     about:
-      'A file: ?name= (also one that can harm), ?begins= with it, ?size= in bytes, ?ms= it takes, ?broken after half of it, ?cut the same, but the rest can be had, ?unmeasured without telling its size',
+      'A file: ?name= (also one that can harm), ?begins= with it, ?size= in bytes, ?ms= it takes, ?broken after half of it, ?cut the same, but the rest can be had, ?silent the same without an end, ?unmeasured without telling its size',
     respond: async ({ url, request, response }) => {
       const name = url.searchParams.get('name') ?? 'notes.txt';
       const size = number(url, 'size', 1000);
-      const isCut = url.searchParams.has('cut');
+      const isSilent = url.searchParams.has('silent');
+      const isCut = isSilent || url.searchParams.has('cut');
       const from = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1]);
       if (isCut && from) {
         const range = `bytes ${from}-${size - 1}/${size}`;
@@ -258,6 +259,7 @@ export const pages: Record<string, Page> = {
         if (part === 0) bytes.write(begins);
         response.write(bytes);
         await wait(number(url, 'ms', 0) / 10);
+        if (part === 5 && isSilent) return;
         if (part === 5 && (isCut || url.searchParams.has('broken'))) response.destroy();
       }
       response.end();

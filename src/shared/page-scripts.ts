@@ -104,7 +104,7 @@ export interface PageScripts {
   'ordinary-brands': (order: FilterOrder) => void;
   /** Answers servers that want a name and a password. */
   'server-logins': (order: FilterOrder) => void;
-  'hidden-page': (page: EmbeddedPage) => void;
+  'hidden-page': (page: EmbeddedPage & { savesFiles?: boolean | undefined }) => void;
   /** Returns the language of a sample, whether a language pair is supported, or the translated text. */
   translator: (
     order: { detect: string } | { source: string; target: string } | { source: string; target: string; text: string },

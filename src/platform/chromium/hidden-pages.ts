@@ -20,8 +20,8 @@ export class HiddenPages {
     this.#parts = parts;
   }
 
-  async open(options: { session: PartitionSession; url?: string }): Promise<Page> {
-    const { session, url = 'about:blank' } = options;
+  async open(options: { session: PartitionSession; url?: string; savesFiles?: boolean }): Promise<Page> {
+    const { session, url = 'about:blank', savesFiles } = options;
     const { pages, guests, windows } = this.#parts;
     const page = pages.create({ kind: 'hidden', session, window: null, wanted: url });
     let within: Page | null = null;
@@ -39,7 +39,9 @@ export class HiddenPages {
       page.disposables.defer(
         () => void host.run(`document.querySelector('[data-hidden="${token}"]')?.remove()`).catch(() => {}),
       );
-      await host.call('hidden-page', [{ token, partition: session.enginePartition, src: toEngineAddress(url) }]);
+      await host.call('hidden-page', [
+        { token, partition: session.enginePartition, src: toEngineAddress(url), savesFiles },
+      ]);
       return await arrived;
     } catch (error) {
       page.destroy(); // or it would count as a live page of its session forever

@@ -18,6 +18,7 @@ import { copyImage } from './copy-image.ts';
 import { CookieMirror, type StoredFile } from './cookie-mirror.ts';
 import type { Fields, Send } from './connection.ts';
 import { openDownloadList } from './download-list.ts';
+import { requestRest } from './download-rest.ts';
 import { Downloads } from './downloads.ts';
 import { rememberTheme } from './engine-command.ts';
 import { EngineHost } from './engine-host.ts';
@@ -187,6 +188,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     desk: join(profile, 'vantle-downloaded'),
     send,
     openList: () => openDownloadList(host),
+    requestRest: (contents, rest, opened) => requestRest(hidden, (contents as Page).session, rest, opened),
     source(frameId) {
       const of = (contents: Page | null) => {
         const session = contents?.session ?? pages.onlySession();

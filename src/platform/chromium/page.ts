@@ -93,6 +93,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   /** Someone followed a link into a new tab or window whose page the engine has yet to show. */
   wantsWindow = false;
 
+  /** Answers the requests of a page that is there for a single one. */
+  holdRequests: ((paused: Fields) => void) | null = null;
+
   /** The element in the chrome page that shows a guest; some actions are only possible through it. */
   element: GuestElement | null = null;
   openPolicy: { judge: (request: OpenRequest) => OpenVerdict; opened: ((popup: Contents) => void) | undefined } | null =

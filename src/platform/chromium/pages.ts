@@ -132,6 +132,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
       return page.frameLeft(params.sessionId);
     }
     if (method === 'Fetch.requestPaused') {
+      if (page.holdRequests) return page.holdRequests(params);
       const send: Send = (command, fields) => connection.send(command, fields, sessionId);
       const isAnswered = params.responseStatusCode !== undefined;
       if (isAnswered || params.responseErrorReason) return turnIntoDownload(page, send, params);
