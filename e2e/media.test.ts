@@ -163,6 +163,35 @@ test('a call that was opened from a mail goes on until the user hangs up', async
   await frame.until("!document.querySelector('.popup-frame')");
 }, 90_000);
 
+test('a shared tab does not show others what the browser shows over it, such as the names of other tabs', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/ask'] });
+  const frame = await app.window();
+  const page = await app.tab('/ask');
+  await page.run(`{
+    const { mediaDevices } = navigator;
+    const share = mediaDevices.getDisplayMedia.bind(mediaDevices);
+    mediaDevices.getDisplayMedia = async () => {
+      globalThis.film = Object.assign(document.createElement('video'), { srcObject: await share(), muted: true });
+      await film.play();
+    };
+  }`);
+  await page.click('#screen');
+  await answer(frame, 'This tab');
+  await page.until("answer.textContent === 'screen: yes'");
+  await page.run('document.body.replaceChildren()');
+  const isWhite = `(async () => {
+    const canvas = new OffscreenCanvas(film.videoWidth, film.videoHeight).getContext('2d');
+    canvas.drawImage(film, 0, 0);
+    return canvas.getImageData(0, 0, film.videoWidth, film.videoHeight).data.every((value) => value > 200);
+  })()`;
+  await page.until(isWhite);
+  await frame.press('Control+k');
+  await frame.until("document.querySelector('.cmdk-row')");
+  await page.run("document.documentElement.style.background = 'ivory'"); // without a change, there is no new picture
+  await page.run('new Promise((resolve) => film.requestVideoFrameCallback(() => setTimeout(resolve, 1000)))');
+  expect(await page.run(isWhite)).toBe(true);
+});
+
 test('an app gets the preferred camera, microphone, and speaker, or black and silent stand-ins', async () => {
   await using app = await startWithDevices('https://notes.quibnet.test/');
   const frame = await app.window();

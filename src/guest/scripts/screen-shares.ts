@@ -8,12 +8,12 @@ import { allCandidates } from '../peers.ts';
 type Share = { end(): void; connect(answer: RTCSessionDescriptionInit): Promise<void> };
 type Place = { x: number; y: number };
 type Start = Extract<ShareOrder, { start: unknown }>['start'];
-type Cropped = MediaStreamTrack & { cropTo(target: unknown): Promise<void> };
+type Restricted = MediaStreamTrack & { restrictTo(target: unknown): Promise<void> };
 
 declare global {
   var quibShares: Map<number, Share> | undefined;
   var quibLastShare: number | undefined;
-  var CropTarget: { fromElement(element: Element): Promise<unknown> };
+  var RestrictionTarget: { fromElement(element: Element): Promise<unknown> };
 }
 
 /** The width of the page's own border in a window with the engine's title bar. */
@@ -36,7 +36,7 @@ async function start({ place, surface, audio }: Start): Promise<ScreenShare> {
     audio,
     ...(place && { preferCurrentTab: true, selfBrowserSurface: 'include' }),
   });
-  const shown = place && (await cropTo(stream, place));
+  const shown = place && (await restrictTo(stream, place));
   const peer = new RTCPeerConnection();
   for (const track of stream.getTracks()) peer.addTrack(track, stream);
   peer.createDataChannel('end'); // its end tells the page at once that sharing has stopped
@@ -57,8 +57,8 @@ async function start({ place, surface, audio }: Start): Promise<ScreenShare> {
   return { id, offer: peer.localDescription!.toJSON() };
 }
 
-/** Crops the capture of this window to the page that asked for it. */
-async function cropTo(stream: MediaStream, { x, y }: Place): Promise<HTMLElement> {
+/** Restricts the capture of this window to the page that asked for it, without anything of ours that lies over it, such as suggestions. */
+async function restrictTo(stream: MediaStream, { x, y }: Place): Promise<HTMLElement> {
   const shown = document
     .elementsFromPoint(x - screenX + EDGE, y - screenY + EDGE)
     .find((one) => one.localName === 'controlledframe');
@@ -66,7 +66,8 @@ async function cropTo(stream: MediaStream, { x, y }: Place): Promise<HTMLElement
     for (const track of stream.getTracks()) track.stop();
     throw new Error('The tab is not visible.');
   }
-  await (stream.getVideoTracks()[0] as Cropped).cropTo(await CropTarget.fromElement(shown));
+  (shown as HTMLElement).style.isolation = 'isolate'; // the engine requires it
+  await (stream.getVideoTracks()[0] as Restricted).restrictTo(await RestrictionTarget.fromElement(shown));
   return shown as HTMLElement;
 }
 
