@@ -321,6 +321,19 @@ test('a reopened tab still has its typed text, even if another window closed it'
   }
   await frame.click('[data-drag-id=t2]');
   await isBack();
+
+  // The same for a page that has something else to lose, but not for one that has nothing.
+  await frame.click('text=Three');
+  const busy = await app.tab('title=Three');
+  await busy.run('onbeforeunload = (event) => event.preventDefault(); 0');
+  await busy.click('h1');
+  await frame.click('text=Form');
+  for (const id of ['t1', 't3']) await other.click(`[data-drag-id=${id}]`, { button: 'middle' });
+  await frame.until("document.querySelector('.toast')?.innerText.includes('Three: nothing is lost yet')");
+  await undo(frame);
+  await frame.until("document.querySelector('.tab:has([aria-current])')?.dataset.dragId === 't3'");
+  expect(await busy.run('onbeforeunload !== null')).toBe(true);
+  await frame.until("!document.querySelector('.toast')");
 });
 
 test('navigating or closing a window asks about an unsent letter, but not about a single word', async () => {

@@ -41,6 +41,10 @@ export class ClosedPages<Held extends { page: TabPage }> {
     return this.#held.has(tabId);
   }
 
+  get(tabId: string): Held | undefined {
+    return this.#held.get(tabId);
+  }
+
   /** Returns the kept page of a reopened tab. */
   take(tabId: string): Held | undefined {
     const held = this.#forget(tabId);

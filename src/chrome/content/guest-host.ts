@@ -113,6 +113,10 @@ export class GuestHost {
       isInCall: (tabId) => pages.of(tabId)?.isInCall === true,
       keepClosed: (tabIds) => this.#closed.want(tabIds),
       endClosed: (tabIds) => this.#closed.end(tabIds),
+      closedWithWork: async (tabIds) => {
+        const have = await Promise.all(tabIds.map((id) => this.#closed.get(id)?.page.hasWork()));
+        return tabIds.filter((_, index) => have[index]);
+      },
     };
     contentIdsRef.current = () => this.#contentIds();
     pageIdRef.current = (tabId) => this.#held.get(tabId)?.page.view.id ?? -1;

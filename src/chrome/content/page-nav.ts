@@ -27,7 +27,14 @@ type Pages = {
 };
 type PageNav = Omit<
   ContentNav,
-  keyof KeyboardTurn['nav'] | 'mayClose' | 'keepAwake' | 'isWritten' | 'isInCall' | 'keepClosed' | 'endClosed'
+  | keyof KeyboardTurn['nav']
+  | 'mayClose'
+  | 'keepAwake'
+  | 'isWritten'
+  | 'isInCall'
+  | 'keepClosed'
+  | 'endClosed'
+  | 'closedWithWork'
 >;
 
 export function pageNav({ store, keyboard, leaving, threats, active, of, openWith, replace }: Pages): PageNav {

@@ -54,7 +54,12 @@ test.each(['call', 'read'])(
     const tabs = ['call', 'read', 'closed'].map((id) => ({ ...mkTab(`https://${id}.test/`), id }));
     const lists = { apps: [], groups: [], tabs };
     dock.receive({ privateWindow: false, dockRevision: 1, dockVersion: 1, ...lists, activeTabId: front });
-    navRef.current = { isInCall: (id: string) => id === 'call', isWritten: () => false } as unknown as ContentNav;
+    navRef.current = {
+      isInCall: (id: string) => id === 'call',
+      isWritten: () => false,
+      keepClosed() {},
+      closedWithWork: async () => [],
+    } as unknown as ContentNav;
     dock.receive({ dockRevision: 2, dockVersion: 2, ...lists, tabs: tabs.slice(1, 2) });
     navRef.current = null;
     expect(store.getState()).toMatchObject({ activeTabId: front, tabs: [{ id: 'call' }, { id: 'read' }] });

@@ -51,6 +51,8 @@ export type ContentNav = {
   /** These tabs are about to close but may be restored: until `endClosed`, their pages stay alive, out of sight. */
   keepClosed(tabIds: string[]): void;
   endClosed(tabIds: string[]): void;
+  /** Of these closed tabs, those whose pages still have something to lose. */
+  closedWithWork(tabIds: string[]): Promise<string[]>;
   edit(operation: 'cut' | 'copy' | 'paste'): void;
   copyImageAt(x: number, y: number): void;
   replaceMisspelling(word: string): void;

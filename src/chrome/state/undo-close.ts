@@ -93,28 +93,40 @@ export function offeringUndo(store: ChromeStore): Dispatch {
 }
 
 /**
- * Applies lists in which another window has closed tabs. If the user has typed text in one of their pages here, the page is kept until the
- * user lets it go. A call can't wait for that, and there the tab seemed to be asleep, so it stays open.
+ * Applies lists in which another window has closed tabs, which seemed to be asleep there. If a page here has something to lose, such as
+ * typed text or an upload, it is kept until the user lets it go. A call can't wait for that, so its tab stays open.
  */
 export function takeLists(store: ChromeStore, received: ChromePatch): void {
   const lists = keepingOpen(store.getState(), received, (id) => navRef.current?.isInCall(id) === true);
   const closed = captureClosed(store.getState(), lists);
-  const tabs = closed?.tabs.filter(({ value }) => navRef.current?.isWritten(value.id)) ?? [];
-  const lost = closed && tabs.length > 0 ? { ...closed, tabs, seed: null } : null;
-  if (lost) navRef.current?.keepClosed(idsOf(lost));
+  const ids = closed ? idsOf(closed) : [];
+  const written = ids.filter((id) => navRef.current?.isWritten(id));
+  if (closed) navRef.current?.keepClosed(ids);
   store.dispatch(lists);
-  if (lost) {
-    const name = pageName(tabs[0]!.value);
-    offer(store, lost, new Map(), {
-      title: 'Closed in another window',
-      meta: `${tabs.length === 1 ? name : `${name} and ${tabs.length - 1} more`}: what you wrote is still here.`,
-      lifetime: 'sticky',
+  if (closed) {
+    offerLost(store, closed, written, 'what you wrote is still here');
+    const others = ids.filter((id) => !written.includes(id));
+    void navRef.current?.closedWithWork(others).then((working) => {
+      const left = working.filter((id) => !store.getState().tabs.some((tab) => tab.id === id));
+      offerLost(store, closed, left, 'nothing is lost yet');
+      navRef.current?.endClosed(others.filter((id) => !left.includes(id)));
     });
   }
   // Tabs that have been reopened in the other window no longer need a card.
   const open = new Set(store.getState().tabs.map(({ id }) => id));
   for (const [id, card] of cards)
     if (card.isLost && idsOf(card.closed).every((tabId) => open.has(tabId))) runLocalToastAction(id, 'dismiss');
+}
+
+function offerLost(store: ChromeStore, closed: ClosedUndo, ids: string[], what: string): void {
+  const tabs = closed.tabs.filter(({ value }) => ids.includes(value.id));
+  if (tabs.length === 0) return;
+  const name = pageName(tabs[0]!.value);
+  offer(store, { ...closed, tabs, seed: null }, new Map(), {
+    title: 'Closed in another window',
+    meta: `${tabs.length === 1 ? name : `${name} and ${tabs.length - 1} more`}: ${what}.`,
+    lifetime: 'sticky',
+  });
 }
 
 /** Reopens tabs that another window has closed, with the text typed in them here. */
