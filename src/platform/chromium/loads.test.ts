@@ -42,3 +42,19 @@ test('a load failure is never attributed to the next page, even if a busy window
   await loads.told();
   expect(told).toEqual(['start-loading', -3, -3, 'stop-loading']);
 });
+
+test('a form that is sent again before the site has answered is still loading, until it is stopped', async () => {
+  const url = 'https://alpha.test/order';
+  const told: string[] = [];
+  const loads = new Loads({
+    send: async () => ({}),
+    emit: (...[name]: unknown[]) => void (/load/.test(String(name)) && told.push(String(name))),
+    retries: () => false,
+  });
+  const aborted = () => loads.aborted({ code: -3, description: 'ERR_ABORTED', url, mainFrame: true });
+  for (const _ of [1, 2]) loads.started({ url, navigationType: 'differentDocument' });
+  aborted();
+  expect(told).toEqual(['start-loading', 'failed-load']);
+  aborted();
+  expect(told).toEqual(['start-loading', 'failed-load', 'failed-load', 'stop-loading']);
+});

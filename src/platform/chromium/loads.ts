@@ -57,6 +57,8 @@ export class Loads {
   #onErrorPage = false;
   /** The address that the main frame is navigating to. */
   #target: string | null = null;
+  /** How many loads of the same address the current one has replaced. The element has yet to report them as aborted. */
+  #replaced = 0;
   #failure: LoadFailure | null = null;
   #ending: NodeJS.Timeout | undefined;
   /** A failed load that may still continue, pending a decision, for example about a bad certificate. */
@@ -108,6 +110,7 @@ export class Loads {
     clearTimeout(this.#ending);
     this.#undecided = null;
     if (address !== this.#begun) this.#left = this.#begun;
+    this.#replaced = address === this.#target ? this.#replaced + 1 : 0;
     this.#begun = address;
     this.byPage = address === this.#asked;
     this.#asked = '';
@@ -178,7 +181,9 @@ export class Loads {
     const isLate = !this.#busy && failure.code === REFUSED; // a busy window reports this long after the engine has finished
     if (!failure.mainFrame || isLate) return this.tell(() => this.#host.emit('failed-load', told));
     if (!this.#busy) return;
-    const isOvertaken = this.#target === null ? failure.url === this.#left : failure.url !== this.#target;
+    const isOvertaken =
+      (this.#target === null ? failure.url === this.#left : failure.url !== this.#target) ||
+      (failure.code === ABORTED && this.#replaced > 0 && this.#replaced-- > 0);
     if (isOvertaken) {
       // A busy window reports late why a load failed. By then another load is in progress, which has not failed.
       const over = failure.code === REFUSED ? told : { ...told, code: ABORTED, description: 'ERR_ABORTED' };
