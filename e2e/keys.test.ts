@@ -191,21 +191,39 @@ test('a page whose process was taken over gets no keys from the other split pane
   expect(await frame.run("document.querySelector('.guest-frame').getBoundingClientRect().top")).toBeGreaterThan(0); // not in full screen
 });
 
-test('text typed right after clicking a tab goes to its page', async () => {
-  const app = await sharedApp('https://alpha.test/form?title=One');
+test('text typed right after clicking a tab goes to its page, or to the popup over it', async () => {
+  const app = await sharedApp('https://alpha.test/note?title=One');
   const frame = await app.window();
   const one = await app.tab('One');
-  await openTab(frame, 'alpha.test/form?title=Two');
+  await openTab(frame, 'alpha.test/note?title=Two');
   const two = await app.tab('Two');
   await two.hasKeyboard();
-  const city = (page: Page) => page.run<string>('document.forms[0].city.value');
-  for (const page of [one, two]) await page.run('document.forms[0].city.focus()');
-  for (const title of ['One', 'One', 'Two', 'One', 'Two', 'Two']) {
-    const page = title === 'One' ? one : two;
-    const before = await city(page);
+  const text = (page: Page) => page.run<string>("document.querySelector('textarea').value");
+  const check = async (title: string, page: Page) => {
+    const before = await text(page);
     await frame.click(`.hit[aria-label^="${title}"]`);
     await frame.type('Oslo'); // goes to whatever has the focus in the window, as on a real one
-    await expect.poll(async () => [...(await city(page))].sort().join('')).toBe([...before, ...'Oslo'].sort().join(''));
+    await expect.poll(async () => [...(await text(page))].sort().join('')).toBe([...before, ...'Oslo'].sort().join(''));
+  };
+  for (const title of ['One', 'One', 'Two', 'One', 'Two', 'Two']) await check(title, title === 'One' ? one : two);
+  await two.run("open('/note?title=Popup', '', 'width=400,height=300'); 0");
+  const popup = await app.tab('Popup');
+  await popup.hasKeyboard();
+  for (const title of ['Two', 'Two']) await check(title, popup);
+});
+
+test('a barcode scanned while the frame has the keyboard reaches the page whole and before its Enter', async () => {
+  const app = await sharedApp('https://alpha.test/note');
+  const frame = await app.window();
+  const page = await app.tab('/note');
+  let text = '';
+  for (const code of ['4006381333931', '9780306406157', '5901234123457']) {
+    await page.hasKeyboard();
+    await frame.run('document.activeElement.blur()');
+    await frame.until('document.hasFocus()');
+    await Promise.all([...code, 'Enter'].map((key) => frame.press(key))); // a scanner doesn't wait between keys
+    text += `${code}\n`;
+    await expect.poll(() => page.run("document.querySelector('textarea').value")).toBe(text);
   }
 });
 

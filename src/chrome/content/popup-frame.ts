@@ -22,7 +22,7 @@ export const popupsIn = (place: HTMLElement): GuestView[] =>
   );
 
 /** Whether focus is in the tab's page or in one of the pages over it. */
-const isInPage = (place: HTMLElement): boolean =>
+export const isInPage = (place: HTMLElement): boolean =>
   place.contains(document.activeElement) && document.activeElement?.localName === 'controlledframe';
 
 /** Closes the popup that the element is in, after a question if something would be lost. False if it is in none. */

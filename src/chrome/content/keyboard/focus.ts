@@ -1,8 +1,8 @@
 /**
  * Who has the keyboard: this document, or the page in one of its guest elements. Chromium 156 moves it in steps that can cross if both
  * sides ask at the same moment. Then each believes that the other has it: the guest's element is the active one here, yet keys come to
- * this document and would be lost. The same happens for a few milliseconds during every move. Such keys are sent on to the page. A key
- * that follows within those milliseconds may get there first; only holding back every key would prevent that.
+ * this document and would be lost. The same happens for a few milliseconds during every move. Such keys are passed on to the page
+ * (`takeKey` in `turn.ts`).
  */
 
 import { sharedTime } from '../../../shared/press-time.ts';

@@ -13,6 +13,8 @@ import { isForNobody } from './under-question.ts';
 /** How long the visited page may take focus back on its own. After that, it was the user. */
 const CONTESTED_MS = 1200;
 const LOOK_MS = 60;
+/** Barcode scanners press the next key much sooner, and their Enter must not overtake a digit. Nobody types as fast. */
+const PAUSE_MS = 50;
 
 /**
  * Waits until a field in the page has the caret. Pages without a field get focus after a moment anyway. Before the page's own scripts have
@@ -47,6 +49,8 @@ export const takesWords = (view: GuestView): Promise<unknown> =>
 
 /** Resolves when the page has the focus that it was just given. */
 export const takesKeyboard = (view: GuestView): Promise<unknown> => view.run(HAS_KEYBOARD).catch(() => {});
+
+const delay = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 let keptAt = Number.NEGATIVE_INFINITY;
 /** When the last key was kept for a page that is still loading, by this document's clock. */
@@ -89,14 +93,16 @@ export class PageToCome {
   readonly #told: Told | undefined;
   /** What was typed for the page but not sent to it yet. */
   readonly #typed: TimedKey[] = [];
+  #heardAt = Number.NEGATIVE_INFINITY;
   /** The page, once it is being sent what was typed. */
   #view: GuestView | null = null;
   /** Since when the page has returned what it hears, so that it takes its turn here. */
   #returnsSince = 0;
   /** The engine was told to move focus to the page. Until it does, keys still arrive here. */
   #isHandedOver = false;
-  /** The page has everything that was typed. Keys that still arrive here are forwarded immediately. */
+  /** The page has the keyboard and everything that was typed. */
   #isThere = false;
+  #ending: ReturnType<typeof setTimeout> | undefined;
   readonly #end = new AbortController();
   readonly #stopTaking: () => void;
 
@@ -131,8 +137,13 @@ export class PageToCome {
   }
 
   hear(key: TimedKey): void {
-    if (this.#isThere) this.#press(key);
-    else this.#typed.push(key);
+    this.#heardAt = performance.now();
+    this.#typed.push(key);
+    if (!this.#isThere) return;
+    // A click has moved the keyboard here again.
+    this.#isThere = false;
+    clearTimeout(this.#ending);
+    void this.#handOver(this.#view!, true);
   }
 
   readonly #keep = (event: KeyboardEvent): void => {
@@ -152,6 +163,10 @@ export class PageToCome {
     if (this.#view) return;
     this.#view = view;
     await takesWords(view);
+    await this.#handOver(view);
+  }
+
+  async #handOver(view: GuestView, isAgain = false): Promise<void> {
     let since: number;
     do {
       since = sharedTime();
@@ -167,16 +182,21 @@ export class PageToCome {
         this.#isHandedOver = true;
         giveForGood(view.element);
         if (this.isTyped) await takesKeyboard(view);
+      } else if (isAgain) {
+        isAgain = false;
+        giveKeyboard(view.element, { isAstray: true });
+        await takesKeyboard(view);
       }
       const next = this.#takeUntil(since);
       for (const key of next) this.#press(key);
       if (next.length > 0) await isTold(view);
+      while (this.isOpen && !this.isTyped && performance.now() - this.#heardAt < PAUSE_MS) await delay(PAUSE_MS / 5);
     } while (this.isTyped);
     if (!this.isOpen) return;
     this.#isThere = true;
     keptAt = Number.NEGATIVE_INFINITY;
     view.keepKeys(since); // not from now on: the user may just have pressed a shortcut there that we have yet to hear about
-    setTimeout(() => this.stop(), CONTESTED_MS);
+    this.#ending = setTimeout(() => this.stop(), CONTESTED_MS);
   }
 
   #takeUntil(time: number): TimedKey[] {

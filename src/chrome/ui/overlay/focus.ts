@@ -26,7 +26,7 @@ export function useFocusReturn(open: boolean): () => HTMLElement | false {
     const element = before.current;
     const back = element instanceof HTMLElement && element !== document.body && standIn(element);
     // the active page gets the keys, but not while it is navigating to another document
-    if (!back || back.localName === 'controlledframe') focusPage();
+    if (!back || back.matches('controlledframe, .guest-frame')) focusPage();
     // The user may have chosen something that activated another tab. Returning focus to the previous tab would undo that.
     return back && !navRef.current?.isElsewhere(back) ? back : false;
   };
