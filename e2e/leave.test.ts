@@ -579,6 +579,34 @@ test.each([
   },
 );
 
+test.each([
+  ['into cells', '<p>Cells</p>', "document.querySelector('p').after(text)"],
+  ['into a field', '<textarea></textarea>', 'event.target.value = text'],
+])('text that a page pastes %s itself is not lost without a question, unless it has saved it', async (_, body, put) => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await frame.run("vantle.invoke('clipboard-write', 'Good at fractions\\t12')");
+  const paste = async (save = '') => {
+    await page.run(`document.body.innerHTML = '${body}'; document.onpaste = (event) => {
+      const [text] = event.clipboardData.getData('text/plain').split('\\t');
+      ${put};
+      ${save};
+      event.preventDefault();
+    }; 0`);
+    await page.click('body > *');
+    await page.hasKeyboard();
+    await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Unidentified', commands: ['paste'] });
+    await page.press('F5');
+  };
+  await paste();
+  await asksToLeave(frame, 'Reload');
+  await frame.click('.page-dialog [value=yes]');
+  await page.until("document.querySelector('#next') && document.readyState === 'complete'");
+  await paste('localStorage.text = text');
+  await page.until("document.querySelector('#next') && !localStorage.removeItem('text')");
+});
+
 test('text in a dialog that the user canceled is not missed, even if the page only hides the dialog', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

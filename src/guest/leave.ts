@@ -9,6 +9,8 @@ import { unsavedRecordings } from './recordings.ts';
 import { hasSentFile, hearOfUploads, isUploading } from './uploads.ts';
 import { lettersInCells, noteCells } from './writing/cells.ts';
 import { isHiddenEar, writtenIn } from './writing/ears.ts';
+import { FORM_TEXT, isInStorage } from './writing/stored.ts';
+import { lettersTaken, noteTaken } from './writing/taken.ts';
 import { noteWriting, type Place, written } from './writing/written.ts';
 
 /** The destination: steps through the history, or an address. Null if the page is closed or reloaded. */
@@ -58,6 +60,7 @@ export function guardWork(): void {
   hearOfUploads();
   noteWriting();
   noteCells(PASSING_FIELDS);
+  noteTaken();
   // The frame asks before it navigates the page. This covers the page's own links, forms, and scripts.
   navigation.addEventListener('navigate', (event) => {
     const { cancelable, defaultPrevented, destination, downloadRequest, formData, navigationType, userInitiated } =
@@ -141,7 +144,8 @@ function hasFilledForm(): boolean {
     missed.map((place) => writtenIn(place).trim()).join('').length >= FORM_TEXT
   );
 }
-const hasUnsentCells = (): boolean => globalThis.quibSavedWriting?.() !== true && lettersInCells() >= FORM_TEXT;
+const hasUnsentCells = (): boolean =>
+  globalThis.quibSavedWriting?.() !== true && lettersInCells() + lettersTaken() >= FORM_TEXT;
 
 /** A page can move a letter that someone is writing into a popup, and the popup's own page then knows of no typing. */
 function holdsText(view: Window): boolean {
@@ -162,8 +166,6 @@ function holdsText(view: Window): boolean {
 const PASSING_FIELDS =
   '[type=password], [type=search], [role=searchbox], [role=combobox], [name=q], [role=search] *, search *';
 const FORM_FIELDS = 3;
-const FORM_TEXT = 12;
-
 /** Where pages upload what the user types: most rich text editors, and fields that say so. */
 const UPLOADED = '[data-autosave]';
 
@@ -192,18 +194,9 @@ function isForSubmit(place: Element): boolean {
   return frame ? isForSubmit(frame) : false;
 }
 
-/** Notes and drafts that the page has saved locally are not lost. Of what was typed into an editor, the longest line is enough. */
-function isStored(place: Place): boolean {
-  const lines = isHiddenEar(place) ? writtenIn(place).split('\n') : [writtenIn(place)];
-  const text = lines.reduce((long, line) => (line.length > long.length ? line : long));
-  if (text.length < FORM_TEXT) return false; // such short text could occur anywhere
-  const quoted = JSON.stringify(text).slice(1, -1);
-  try {
-    return Object.values<string>(localStorage).some((value) => value.includes(quoted) || value.includes(text));
-  } catch {
-    return false; // the page has no access to storage
-  }
-}
+/** Of what was typed into an editor, the longest line is enough. */
+const isStored = (place: Place): boolean =>
+  isInStorage(isHiddenEar(place) ? writtenIn(place).split('\n') : [writtenIn(place)]);
 
 /** Navigating within one document loses nothing. */
 function staysHere(way: Way): boolean {

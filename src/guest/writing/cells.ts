@@ -34,7 +34,9 @@ export function noteCells(passes: string): void {
     }
     const text = 'value' in place ? textOf(place) : '';
     const known = letters.get(place);
-    letters.set(place, { count: (known?.count ?? 0) + 1, text, spot: known?.spot ?? spotOf(place) });
+    const { inputType = '', data } = event as InputEvent;
+    const added = /^insertFrom/.test(inputType) ? (data?.length ?? 1) : 1;
+    letters.set(place, { count: (known?.count ?? 0) + added, text, spot: known?.spot ?? spotOf(place) });
   };
   // By the time of the input, the page has something new to save.
   const begin = () => globalThis.quibSavedWriting?.() && forget();
@@ -87,7 +89,7 @@ const DIALOG = 'dialog, [role=dialog], [role=alertdialog], [aria-modal=true]';
 const BUTTON = 'button, [role=button], [type=button], [type=submit]';
 const SIGHT = { opacityProperty: true, visibilityProperty: true };
 
-const isInSight = (place: Place): boolean =>
+export const isInSight = (place: Place): boolean =>
   place.isConnected && !isOffPage(place) && place.checkVisibility(SIGHT) && !isHiddenEar(place);
 
 /** Whether it is where nobody can scroll to, above the page or to its left. */

@@ -18,7 +18,7 @@ const OTHER_KEY = /^(Enter|Tab|Backspace|Delete|Home|End|Page|Arrow)/;
 const LEAST_HEIGHT = 5;
 
 /** The events of which `wordsOf` knows what was typed. */
-export const TYPED = ['keydown', 'beforeinput', 'compositionend', 'paste'];
+export const TYPED = ['keydown', 'beforeinput', 'compositionend', 'paste', 'drop'];
 
 export function listenToEars(): void {
   const hear = (event: Event) => {
@@ -32,6 +32,7 @@ export function listenToEars(): void {
 
 export function wordsOf(event: Event): string {
   if (event.type === 'paste') return (event as ClipboardEvent).clipboardData?.getData('text/plain') ?? '';
+  if (event.type === 'drop') return (event as DragEvent).dataTransfer?.getData('text/plain') ?? '';
   if (event.type === 'keydown') return OTHER_KEY.test((event as KeyboardEvent).key) ? '\n' : '';
   return (event as InputEvent).inputType === 'insertCompositionText' ? '' : ((event as InputEvent).data ?? '');
 }

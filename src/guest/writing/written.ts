@@ -46,6 +46,7 @@ export function noteWriting(view: Window = window): void {
   view.addEventListener('keydown', hear, { capture: true, passive: true }); // some editors take out what is selected before the engine does
   view.addEventListener('beforeinput', hear, { capture: true, passive: true });
   view.addEventListener('input', hear, { capture: true, passive: true }); // checkboxes, lists, and dates only fire this one
+  for (const name of GIVEN) view.addEventListener(name, hear, { capture: true, passive: true }); // editors may do it themselves
   let entered: Place | null = null;
   const look = (event: Event) => {
     const place = placeOf(event.composedPath()[0]) ?? placeOf(document.activeElement ?? undefined); // the window gets the focus first
@@ -57,22 +58,28 @@ export function noteWriting(view: Window = window): void {
   if (view === window) view.addEventListener('focus', look, { capture: true, passive: true });
 }
 
+/** What changes a text without typing. */
+export const GIVEN = ['paste', 'cut', 'drop'] as const;
+
 /** Reports once per document that the user has typed, selected, or checked something there. */
 export function tellWriting(): void {
-  const events = ['beforeinput', 'input', 'keydown'] as const;
+  const events = ['beforeinput', 'input', 'keydown', ...GIVEN] as const;
   const hear = (event: Event) => {
-    if (!event.isTrusted || (event instanceof KeyboardEvent && !writes(event))) return;
+    if (!event.isTrusted || !writes(event)) return;
     for (const name of events) removeEventListener(name, hear, true);
     report('quib:written');
   };
   for (const name of events) addEventListener(name, hear, { capture: true, passive: true });
 }
 
-/** Some editors block the key's default action and insert the letter themselves. */
-function writes(event: KeyboardEvent): boolean {
-  const { key, ctrlKey, metaKey } = event;
-  const [target] = event.composedPath();
-  return (key.length === 1 || key === 'Process') && !ctrlKey && !metaKey && placeOf(target) !== null;
+/** Some editors block the default action of keys and pastes, and insert the text themselves. */
+function writes(event: Event): boolean {
+  if (event instanceof InputEvent || event.type === 'input') return true;
+  if (event instanceof KeyboardEvent) {
+    const { key, ctrlKey, metaKey } = event;
+    if ((key.length !== 1 && key !== 'Process') || ctrlKey || metaKey) return false;
+  }
+  return placeOf(event.composedPath()[0]) !== null;
 }
 
 /** Elements in frames have different classes than those here, so we go by their properties. */
