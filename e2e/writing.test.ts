@@ -270,6 +270,22 @@ test('text from a later step of a form is restored in that step, not in the firs
   await again.until("document.querySelector('textarea').value === 'Two strokes'");
 });
 
+test('new blocks of an editor are restored below the ones that it has saved', async () => {
+  const app = await sharedApp('https://alpha.test/blocks');
+  const page = await app.tab('/blocks');
+  await page.click('p');
+  await page.press('End');
+  await page.type('\nOne\nTwo');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
+  page.crash();
+  await (await app.window()).click('.trouble.crashed button');
+  const again = await app.tab('/blocks');
+  const isBack = "[...document.querySelectorAll('p')].map((block) => block.innerText).join() === 'Saved,One,Two'";
+  await again.until(isBack);
+  await again.run('new Promise((resolve) => setTimeout(resolve, 1000))');
+  expect(await again.run(isBack)).toBe(true); // added only once
+});
+
 test('text that the page has again after a crash causes no prompt', async () => {
   const app = await sharedApp('https://alpha.test/editor');
   const page = await app.tab('/editor');

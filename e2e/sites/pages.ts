@@ -350,6 +350,26 @@ export const pages: Record<string, Page> = {
     script:
       "article.value = localStorage.article ?? 'Oslo is a town.'; text.innerHTML = localStorage.text ?? 'Dear Bob,'; text.oninput = () => { localStorage.text = text.innerHTML; }; ear.oninput = () => { heading.textContent += ear.value; };",
   },
+  '/blocks': {
+    about: 'An editor that has an element for each block, and has saved the first one',
+    body: '<div id="blocks"></div>',
+    script: `const add = (text, above) => {
+        const block = Object.assign(document.createElement('p'), { contentEditable: true, textContent: text });
+        if (above) above.after(block); else blocks.append(block);
+        return block;
+      };
+      blocks.onkeydown = (event) => {
+        if (event.key !== 'Enter') return;
+        event.preventDefault();
+        add('', event.target).focus();
+      };
+      blocks.onpaste = (event) => {
+        event.preventDefault();
+        const pasted = new DOMParser().parseFromString(event.clipboardData.getData('text/html'), 'text/html').querySelectorAll('p');
+        [...pasted].reduce((above, { textContent }) => add(textContent, above), event.target);
+      };
+      add('Saved');`,
+  },
   '/hang': {
     about: 'Stops answering when clicked',
     body: '<button id="hang">Hang</button>',

@@ -11,13 +11,15 @@ export type FieldPlace = { called: string; id: string; at: number; label?: strin
 /**
  * The value of a rich text is its markup. `caret`: the keyboard was there, in a plain text at this letter. `before`: stands for the longer text
  * that was there before the user wrote (see `textMark`), and `hint` for one that disappeared once the user went there. `is`: "waiting" for the
- * page to show its field again, or left "aside" by the form that the page is sending.
+ * page to show its field again, or left "aside" by the form that the page is sending. `above`: stands for the text of the block above, in
+ * editors that have an element for each block.
  */
 export type WrittenField = FieldPlace & {
   value: string;
   caret?: number;
   before?: number;
   hint?: number;
+  above?: number;
   is?: 'waiting' | 'aside';
 };
 

@@ -79,11 +79,17 @@ const isRich = (place: Place): boolean => !('value' in place);
 export const isProse = (place: Place): boolean => isRich(place) || place.matches('textarea');
 const chosen = (place: Place): string[] => [...(place as HTMLSelectElement).selectedOptions].map(({ value }) => value);
 
+/** Adds blocks after rich text. Editors would continue it with a single one, so that comes after an empty one. */
+export function addBelow(place: Place, blocks: string[], isCalm: () => boolean): Promise<boolean> {
+  const all = blocks.length > 1 ? blocks : ['\u200b', ...blocks];
+  return fillRich(place, all.map((block) => `<p>${block}</p>`).join(''), isCalm, true);
+}
+
 /**
  * Editors with their own model ignore changes to the document, but they all accept pasted content. If nothing handles the paste, we change
  * the document.
  */
-async function fillRich(place: Place, markup: string, isCalm: () => boolean): Promise<boolean> {
+async function fillRich(place: Place, markup: string, isCalm: () => boolean, isBelow = false): Promise<boolean> {
   const { ownerDocument: own } = place;
   const isEmpty = readable(place, valueOf(place)) === '';
   if (!isEmpty && !(isCalm() && document.hasFocus())) return false; // some editors notice no selection without the focus
@@ -96,6 +102,7 @@ async function fillRich(place: Place, markup: string, isCalm: () => boolean): Pr
     tell('focus', false);
     tell('focusin', true);
     selection.selectAllChildren(place);
+    if (isBelow) selection.collapseToEnd();
   };
   put(select);
   if (!isEmpty) {
@@ -118,7 +125,9 @@ async function fillRich(place: Place, markup: string, isCalm: () => boolean): Pr
         new InputEvent('beforeinput', { ...about, inputType: 'insertFromPaste', dataTransfer: data }),
       );
     if (!isTaken) {
-      place.setHTML(markup, { sanitizer: { removeElements: ['style', 'link', 'iframe', 'form'] } });
+      place.setHTML(isBelow ? place.innerHTML + markup : markup, {
+        sanitizer: { removeElements: ['style', 'link', 'iframe', 'form'] },
+      });
       place.dispatchEvent(new InputEvent('input', { bubbles: true, composed: true, inputType: 'insertFromPaste' }));
     }
     tell('blur', false);

@@ -6,12 +6,13 @@ import { type FieldPlace, WRITTEN_FIELDS, type WrittenField } from '../../shared
 import { ownDocuments } from '../passwords/fields.ts';
 import { report } from '../report.ts';
 import { hearUploads } from '../sent.ts';
+import { blockAbove } from './blocks.ts';
 import { caretIn, goOnAt, placeInUse } from './caret.ts';
 import { carries } from './carried.ts';
-import { fill, holds, isPart, isProse, isPutting, mayReplace, parse, textMark, valueOf } from './fill.ts';
+import { addBelow, fill, holds, isPart, isProse, isPutting, mayReplace, parse, textMark, valueOf } from './fill.ts';
 import { isHiddenEar, TYPED, wordsOf, writtenIn } from './ears.ts';
 import { allPlaces, describe, find, isOfLogin, isSecretPlace, isSecretText } from './places.ts';
-import { hintIn, noteLabel, noteWriting, type Place, placeOf, textOf, written } from './written.ts';
+import { GIVEN, hintIn, noteLabel, noteWriting, type Place, placeOf, textOf, written } from './written.ts';
 
 const PAUSE_MS = 1000;
 /** Checking the fields may take at most 1/`SHARE` of the time. */
@@ -29,13 +30,18 @@ const PICTURE = /(?<=\ssrc=")data:[^"]{1000,}/g;
 const GIVING_MS = 10_000;
 const GIVING_PAUSE_MS = 250;
 const MOST_TRIES = 3;
+/** By then, an editor has all the blocks that its page has saved. */
+const LEAST_MISSED = 10;
 /** How many letters typed since the text was last saved are remembered. */
 const MOST_TYPED = 100;
 /** To fill a place that already has text, we borrow the focus for a moment. The user must not be typing. */
 const CALM_MS = 1000;
 
-/** `returns`: how often we have returned the focus to it. `isPages`: the page itself has brought the text again, so nothing can be lost. */
-type Waiting = WrittenField & { tries: number; returns: number; isPages?: boolean };
+/**
+ * `returns`: how often we have returned the focus to it. `isPages`: the page itself has brought the text again, so nothing can be lost.
+ * `missed`: how often we have looked for its block in vain.
+ */
+type Waiting = WrittenField & { tries: number; returns: number; isPages?: boolean; missed: number };
 
 export class Keeper {
   readonly #watched = new WeakSet<Document>();
@@ -68,6 +74,7 @@ export class Keeper {
       this.#touch((this.#last = place));
       this.#typed.push({ at: 0, words: `${writtenIn(place)}\n` });
     }
+    for (const { at, words } of globalThis.quibTaken ?? []) this.#typed.push({ at, words: `${words}\n` });
     hearUploads(({ at, isRefused, text }) => {
       if (!isRefused) {
         this.#sentAt = Math.max(this.#sentAt, at);
@@ -77,7 +84,8 @@ export class Keeper {
         if (this.#isRefused()) this.#tell(); // the page may go to its login at any moment
       }
     });
-    globalThis.quibSavedWriting = () => this.#savedAt > this.#writtenAt;
+    globalThis.quibSavedWriting = () =>
+      this.#savedAt > Math.max(this.#writtenAt, globalThis.quibTaken?.at(-1)?.at ?? 0);
     globalThis.quibTellWriting = () => void this.#tell();
     addEventListener('focus', () => void this.#give()); // some editors could not be filled without it
     navigation.addEventListener('navigate', ({ formData, sourceElement, userInitiated }) => {
@@ -104,7 +112,7 @@ export class Keeper {
       if (this.#watched.has(one)) continue;
       this.#watched.add(one);
       if (one !== document) this.#takeOver(one.defaultView!);
-      for (const name of ['beforeinput', 'input', 'keydown', 'pointerdown', 'click', 'focusin'])
+      for (const name of ['beforeinput', 'input', ...GIVEN, 'keydown', 'pointerdown', 'click', 'focusin'])
         one.addEventListener(name, this.#hear, { capture: true, passive: true });
       for (const name of TYPED) one.addEventListener(name, this.#noteTyped, { capture: true, passive: true });
     }
@@ -123,9 +131,9 @@ export class Keeper {
   #hear = (event: Event) => {
     if (!event.isTrusted || isPutting()) return;
     const now = performance.now();
-    if (event.type === 'beforeinput' || event.type === 'input') {
+    const place = placeOf(event.composedPath()[0]);
+    if (event.type.endsWith('input') || (place && isGiven(event))) {
       this.#writtenAt = now;
-      const place = placeOf(event.composedPath()[0]);
       if (place) this.#touch((this.#last = place));
       if (place && 'value' in place) this.#noteText(place, event.type === 'beforeinput');
     }
@@ -188,7 +196,7 @@ export class Keeper {
     let room = MOST_TEXT;
     const fields: WrittenField[] = this.#waiting
       .filter(isUnfilled)
-      .map(({ tries: _, returns: __, isPages: ___, ...field }) => ({ ...field, is: 'waiting' }));
+      .map(({ tries: _, returns: __, isPages: ___, missed: ____, ...field }) => ({ ...field, is: 'waiting' }));
     for (const [place, before] of written()) {
       if (!place.isConnected || fields.length >= MOST_FIELDS) continue;
       const known = this.#describe(place);
@@ -197,11 +205,13 @@ export class Keeper {
       if (!known || !value || textOf(place) === before || value.length > room || isSecretText(place, value)) continue;
       room -= value.length;
       const hint = textMark(hintIn(place));
+      const above = markAbove(place);
       fields.push({
         ...known,
         value,
         ...(isProse(place) && { before: this.#begun.get(place)?.mark ?? textMark(before) }),
         ...(hint !== 0 && { hint }),
+        ...(above !== 0 && { above }),
         ...(place === inUse && { caret: caretIn(place) }),
         ...(sent && !hasText(sent, place) && { is: 'aside' }),
       });
@@ -220,7 +230,7 @@ export class Keeper {
   /** Restores what was typed into an earlier page, except where the user has typed since. */
   giveBack(left: WrittenField[]): void {
     if (left.length === 0) return;
-    this.#waiting = left.map((field) => ({ ...field, tries: 0, returns: 0 }));
+    this.#waiting = left.map((field) => ({ ...field, tries: 0, returns: 0, missed: 0 }));
     this.#isActedOn = false;
     void this.#give();
   }
@@ -249,8 +259,10 @@ export class Keeper {
     const all = allPlaces();
     const done = new Set<Waiting>();
     const isCalm = () => performance.now() - this.#pressedAt > CALM_MS;
+    const blocks = this.#waiting.some(({ above }) => above) ? byText(all) : null;
     for (const field of this.#waiting) {
-      const place = find(field, all);
+      const place = (field.above && blocks?.get(markOf(field.value))) || find(field, all); // there may be more blocks by now
+      if (!place) field.missed++;
       if (!place || isHiddenEar(place)) continue;
       const isHeld = holds(place, field.value); // after going back, the engine has already filled plain fields
       const before = isHeld ? '' : textOf(place);
@@ -267,8 +279,40 @@ export class Keeper {
       }
     }
     this.#waiting = this.#waiting.filter((field) => !done.has(field));
+    if (blocks) await this.#addBlocks(blocks, isCalm);
+  }
+
+  /** Adds what was in new blocks of an editor. They are found like any others afterwards. */
+  async #addBlocks(there: Map<number, Place>, isCalm: () => boolean): Promise<void> {
+    const missing = this.#waiting.filter((field) => isUnfilled(field) && field.above && field.missed >= LEAST_MISSED);
+    const first = missing.find(({ above, value }) => there.has(above!) && !there.has(markOf(value)));
+    if (!first) return;
+    const blocks = [first];
+    for (let next: Waiting | undefined = first; next; ) {
+      const mark = markOf(next.value);
+      next = missing.find((field) => field.above === mark && !blocks.includes(field));
+      if (next) blocks.push(next);
+    }
+    const place = there.get(first.above!)!;
+    const before = textOf(place);
+    const values = blocks.map(({ value }) => value);
+    if (!(await addBelow(place, values, isCalm))) return;
+    for (const field of blocks) field.tries = MOST_TRIES;
+    if (!written().has(place)) written().set(place, before);
+    report('quib:written');
   }
 }
+
+const byText = (all: Place[]): Map<number, Place> =>
+  new Map(all.filter((place) => place.isContentEditable).map((place) => [textMark(textOf(place)), place]));
+
+function markAbove(place: Place): number {
+  const above = place.isContentEditable ? blockAbove(place) : null;
+  return above ? textMark(textOf(above)) : 0;
+}
+const markOf = (markup: string): number => textMark(parse(markup).textContent);
+
+const isGiven = ({ type }: Event): boolean => GIVEN.some((name) => name === type);
 
 const isUnfilled = ({ tries }: Waiting): boolean => tries === 0;
 
