@@ -255,6 +255,28 @@ test('a popup says why its page cannot be opened, and can load it again', async 
   await frame.until(`!${says}.includes('opened')`);
 });
 
+test('the close button does not throw away what the user has written in a letter that a page has moved into a popup', async () => {
+  const app = await sharedApp('https://alpha.test/popup');
+  const frame = await app.window();
+  const opener = await app.tab('/popup');
+  const open = async () => {
+    await opener.run("open('/shared-text'); 0");
+    return app.tab('/shared-text');
+  };
+  await open();
+  await frame.click('.popup-frame > button');
+  await until(async () => (await app.tabs()).length === 1, 'the popup closed'); // its text is the page's own
+  await opener.run("document.body.innerHTML = '<textarea></textarea>'; 0");
+  await opener.click('textarea');
+  await opener.type('Dear tax office');
+  const popup = await open();
+  await opener.run("document.querySelector('textarea').remove()");
+  await popup.run("text.textContent = 'Dear tax office'");
+  await frame.click('.popup-frame > button');
+  await answer(frame, 'Leave');
+  await until(async () => (await app.tabs()).length === 1, 'the popup closed');
+});
+
 test('a page can close its own tab', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

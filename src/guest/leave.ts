@@ -9,6 +9,7 @@ import { unsavedRecordings } from './recordings.ts';
 import { hasSentFile, hearOfUploads, isUploading } from './uploads.ts';
 import { lettersInCells, noteCells } from './writing/cells.ts';
 import { isHiddenEar, writtenIn } from './writing/ears.ts';
+import { hasMovedText } from './writing/moved.ts';
 import { FORM_TEXT, isInStorage } from './writing/stored.ts';
 import { lettersTaken, noteTaken } from './writing/taken.ts';
 import { noteWriting, type Place, written } from './writing/written.ts';
@@ -129,6 +130,7 @@ type Field = HTMLInputElement | HTMLTextAreaElement;
 const hasFilledField = (): boolean =>
   texts().length > 0 ||
   hasUnsentCells() ||
+  hasMovedText() ||
   [...document.querySelectorAll<Field>('input, textarea')].some(
     (field) => field.value !== field.defaultValue && field.checkVisibility() && !hasSentFile(field),
   );
@@ -140,6 +142,7 @@ function hasFilledForm(): boolean {
   );
   return (
     hasUnsentCells() ||
+    hasMovedText() ||
     missed.length >= FORM_FIELDS ||
     missed.map((place) => writtenIn(place).trim()).join('').length >= FORM_TEXT
   );

@@ -41,12 +41,16 @@ export async function minds(
   return Promise.race([ask().catch(() => false), late]);
 }
 
+/** The pages from which popups were opened: a letter that was begun there may have been moved into the popup. */
+export const openers = new WeakMap<GuestView, GuestView>();
+
 /**
  * Whether the page may have something to lose, so that asking it is worth the time. Closing a page with an open question answers that
  * question.
  */
 export const mayObject = (view: GuestView): boolean =>
-  (view.touched || isInCall(view)) && !answerField(view.element.parentElement ?? view.element);
+  (view.touched || openers.get(view)?.written === true || isInCall(view)) &&
+  !answerField(view.element.parentElement ?? view.element);
 
 /**
  * Asks the user if the page has something to lose. False if they stay. `show` brings the page into view; `way` is for a page that only

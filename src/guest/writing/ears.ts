@@ -7,6 +7,8 @@ import { type Place, placeOf, textOf } from './written.ts';
 declare global {
   /** What the user last typed or pasted into long texts, with a line break wherever they pressed another key. */
   var quibHeard: WeakMap<Place, string> | undefined;
+  /** The same for all long texts of the document, rich ones included. */
+  var quibHeardLast: string | undefined;
 }
 
 /** In characters. */
@@ -23,9 +25,12 @@ export const TYPED = ['keydown', 'beforeinput', 'compositionend', 'paste', 'drop
 export function listenToEars(): void {
   const hear = (event: Event) => {
     const place = event.isTrusted && placeOf(event.composedPath()[0]);
-    if (!place || !(place.matches(LONG_TEXT) || place.editContext)) return;
+    if (!place || !(place.matches(LONG_TEXT) || place.editContext || place.isContentEditable)) return;
+    const words = wordsOf(event);
+    globalThis.quibHeardLast = ((globalThis.quibHeardLast ?? '') + words).slice(-MOST_HEARD);
+    if (place.isContentEditable) return;
     globalThis.quibHeard ??= new WeakMap();
-    globalThis.quibHeard.set(place, (heardBy(place) + wordsOf(event)).slice(-MOST_HEARD));
+    globalThis.quibHeard.set(place, (heardBy(place) + words).slice(-MOST_HEARD));
   };
   for (const name of TYPED) addEventListener(name, hear, { capture: true, passive: true });
 }
