@@ -270,6 +270,27 @@ test('text from a later step of a form is restored in that step, not in the firs
   await again.until("document.querySelector('textarea').value === 'Two strokes'");
 });
 
+test('a letter in a popup is there again when the page opens it after a crash, unless the user has discarded it', async () => {
+  const app = await sharedApp('https://alpha.test/popup');
+  const open = async () => {
+    await (await app.tab('/popup')).run("open('/letter'); 0");
+    return app.tab('/letter');
+  };
+  const first = await open();
+  await first.click('#note');
+  await first.type('Dear tax office');
+  await first.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
+  await app.killEngine();
+  await (await open()).until("note.value === 'Dear tax office'");
+  const frame = await app.window();
+  await frame.click('.popup-frame > button');
+  await frame.click('text=Leave');
+  await frame.until("!document.querySelector('.popup-frame')");
+  const last = await open();
+  await last.run('new Promise((resolve) => setTimeout(resolve, 1000))');
+  expect(await last.run('note.value')).toBe('');
+});
+
 test('new blocks of an editor are restored below the ones that it has saved', async () => {
   const app = await sharedApp('https://alpha.test/blocks');
   const page = await app.tab('/blocks');

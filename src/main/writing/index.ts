@@ -11,7 +11,7 @@ import { sharedTime } from '../../shared/press-time.ts';
 import { WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { dockScope } from '../dock/index.ts';
 import { type Capability, perIdentity, perShell, perWindow, type ShellWindowContext } from '../shell/index.ts';
-import { LastLetters, type Words } from './last-letters.ts';
+import { inPopup, LastLetters, tabWith, type Words } from './last-letters.ts';
 
 /** In characters, for all tabs of a window. The least recently edited ones are dropped first. */
 const MOST_TEXT = 10_000_000;
@@ -43,6 +43,10 @@ type Letter = Words & {
 /** By tab. */
 const letters = perWindow(() => new Map<string, Letter>());
 const tabs = new WeakMap<Contents, string>();
+/** Popups have no tab of their own. The next one over the same tab gets back what was typed in them. */
+const popups = perWindow(() => new Map<string, Contents>());
+/** By page: what to do for its popups once its tab is known. */
+const earlyPopups = new WeakMap<Contents, (() => void)[]>();
 /** The address that each page requested last. The answer may have come from another one. */
 const asked = new WeakMap<Contents, string>();
 const lastLetters = perIdentity(({ id, root, ends }, shell) => {
@@ -105,6 +109,8 @@ export const writing: Capability = {
       const page = context.ownedGuest(webContentsId, 'tab-page');
       if (!page) return null;
       tabs.set(page, String(tabId));
+      for (const adopt of earlyPopups.get(page) ?? []) adopt();
+      earlyPopups.delete(page);
       takeLast(context, page);
       if (!context.shell.platform.secrets.available) {
         const pages = early.of(context.shell).add(page);
@@ -118,10 +124,21 @@ export const writing: Capability = {
       return null;
     },
     'tab-closed': (context, { tabId }) => {
-      const id = String(tabId);
-      if (letters.of(context).get(id)?.isSent) forget(context, id);
-      letters.of(context).delete(id);
-      lastOf(context).leave(id, context.id);
+      const kept = letters.of(context);
+      for (const id of [...kept.keys()].filter((id) => tabWith(id) === String(tabId))) {
+        if (kept.get(id)?.isSent) forget(context, id);
+        kept.delete(id);
+        lastOf(context).leave(id, context.id);
+      }
+      return null;
+    },
+    'popup-left': (context, { webContentsId }) => {
+      const open = [...popups.of(context)];
+      const [id, popup] = open.find(([, one]) => one.id === webContentsId) ?? []; // its page may be gone by now
+      if (!id || !popup) return null;
+      tabs.delete(popup); // its last words may still be on the way
+      const letter = letters.of(context).get(id);
+      if (letter?.page === popup && !letter.isLeft) forget(context, id); // otherwise, it waits for its own page
       return null;
     },
     'tab-reopening': (context, { tabId, closed }) => {
@@ -136,65 +153,81 @@ export const writing: Capability = {
   windowClosing(context) {
     for (const tabId of letters.of(context).keys()) lastOf(context).leave(tabId, context.id); // the tab lives on elsewhere, and at the next start
   },
-  popupOpened(_context, popup) {
-    popup.on('written', () => void keepWriting(popup, [])); // kept for no other page, but it knows when the text was saved
+  popupOpened(context, popup, _opener, tab) {
+    follow(context, popup);
+    if (popup.session !== tab.session) return;
+    const adopt = () => adoptPopup(context, popup, tabs.get(tab)!);
+    if (tabs.has(tab)) adopt();
+    else earlyPopups.set(tab, [...(earlyPopups.get(tab) ?? []), adopt]);
   },
-  guestAttached(context, page) {
-    const tabOf = () => tabs.get(page) ?? '';
-    let isInterrupted = false;
-    let isStep = false;
-    let isByPage = false;
-    let pressedAt = Number.NEGATIVE_INFINITY;
-    let isUnasked = false;
-    const lastAnswer = { refused: 0, taken: 0 };
-    page.on('written', () => void keepWriting(page, []));
-    page.on('input', ({ type, key }) => {
-      if (type !== 'keyDown' || key?.key === 'Enter') pressedAt = performance.now();
-    });
-    page.on('interrupted', () => {
-      isInterrupted = true;
-    });
-    page.on('navigation-start', (start) => {
-      isStep = start.isStep === true;
-      isByPage = start.byPage;
-      isUnasked = isByPage && performance.now() - pressedAt > PRESS_MS;
-      asked.set(page, start.url);
-      const letter = letters.of(context).get(tabOf());
-      if (!letter) return;
-      if (start.sendsForm) letter.isRefused = false; // now its answer counts
-      if (!letter.isLeft) letter.isSent = start.sendsForm === true;
-      else if (isStep) letter.isSent = false;
-      else if (letter.isSent && (!start.byPage || page.touched)) forget(context, tabOf()); // otherwise the answer leads on by itself
-    });
-    // On a busy machine, a page may have gone to its login before we hear that the server has refused the text.
-    page.on('answered', ({ at, isRefused }) => {
-      const kind = isRefused ? 'refused' : 'taken';
-      lastAnswer[kind] = Math.max(lastAnswer[kind], at);
-      const letter = letters.of(context).get(tabOf());
-      if (letter?.page === page && letter.isLeft && at < (letter.leftAt ?? 0))
-        letter.isOwed = lastAnswer.refused > lastAnswer.taken;
-    });
-    page.on('failed-load', ({ code, mainFrame }) => {
-      const letter = letters.of(context).get(tabOf());
-      if (!letter || !mainFrame || code === ABORTED) return;
-      letter.isOwed ||= letter.isSent === true || asked.get(page) === letter.url; // no page has taken it, nor the server
-      letter.isSent = false;
-    });
-    page.on('committed', ({ url, mainFrame, sameDocument, remembered }) => {
-      const letter = letters.of(context).get(tabOf());
-      if (!letter || !mainFrame) return;
-      if (!sameDocument && !letter.isLeft && isByPage) {
-        if (letter.isRefused)
-          letter.isSent = true; // it may have gone to its login
-        else if (!letter.isSent) Object.assign(letter, { leftAt: sharedTime(), isCut: isUnasked });
-      }
-      if (!sameDocument) void arrived(context, page, url, isInterrupted || isStep || remembered === true);
-      else if (letter.page === page && !letter.isLeft)
-        lastOf(context).set(tabOf(), context.id, Object.assign(letter, { url }));
-      if (!sameDocument) isInterrupted = false;
-    });
-  },
+  guestAttached: follow,
 };
+
+function adoptPopup(context: ShellWindowContext, popup: Contents, tabId: string): void {
+  const open = popups.of(context);
+  let id = inPopup(tabId);
+  while (open.get(id)?.destroyed === false) id = inPopup(id);
+  open.set(id, popup);
+  tabs.set(popup, id);
+  takeLast(context, popup);
+  if (popup.url) void arrived(context, popup, popup.url);
+}
+
+function follow(context: ShellWindowContext, page: Contents): void {
+  const tabOf = () => tabs.get(page) ?? '';
+  let isInterrupted = false;
+  let isStep = false;
+  let isByPage = false;
+  let pressedAt = Number.NEGATIVE_INFINITY;
+  let isUnasked = false;
+  const lastAnswer = { refused: 0, taken: 0 };
+  page.on('written', () => void keepWriting(page, []));
+  page.on('input', ({ type, key }) => {
+    if (type !== 'keyDown' || key?.key === 'Enter') pressedAt = performance.now();
+  });
+  page.on('interrupted', () => {
+    isInterrupted = true;
+  });
+  page.on('navigation-start', (start) => {
+    isStep = start.isStep === true;
+    isByPage = start.byPage;
+    isUnasked = isByPage && performance.now() - pressedAt > PRESS_MS;
+    asked.set(page, start.url);
+    const letter = letters.of(context).get(tabOf());
+    if (!letter) return;
+    if (start.sendsForm) letter.isRefused = false; // now its answer counts
+    if (!letter.isLeft) letter.isSent = start.sendsForm === true;
+    else if (isStep) letter.isSent = false;
+    else if (letter.isSent && (!start.byPage || page.touched)) forget(context, tabOf()); // otherwise the answer leads on by itself
+  });
+  // On a busy machine, a page may have gone to its login before we hear that the server has refused the text.
+  page.on('answered', ({ at, isRefused }) => {
+    const kind = isRefused ? 'refused' : 'taken';
+    lastAnswer[kind] = Math.max(lastAnswer[kind], at);
+    const letter = letters.of(context).get(tabOf());
+    if (letter?.page === page && letter.isLeft && at < (letter.leftAt ?? 0))
+      letter.isOwed = lastAnswer.refused > lastAnswer.taken;
+  });
+  page.on('failed-load', ({ code, mainFrame }) => {
+    const letter = letters.of(context).get(tabOf());
+    if (!letter || !mainFrame || code === ABORTED) return;
+    letter.isOwed ||= letter.isSent === true || asked.get(page) === letter.url; // no page has taken it, nor the server
+    letter.isSent = false;
+  });
+  page.on('committed', ({ url, mainFrame, sameDocument, remembered }) => {
+    const letter = letters.of(context).get(tabOf());
+    if (!letter || !mainFrame) return;
+    if (!sameDocument && !letter.isLeft && isByPage) {
+      if (letter.isRefused)
+        letter.isSent = true; // it may have gone to its login
+      else if (!letter.isSent) Object.assign(letter, { leftAt: sharedTime(), isCut: isUnasked });
+    }
+    if (!sameDocument) void arrived(context, page, url, isInterrupted || isStep || remembered === true);
+    else if (letter.page === page && !letter.isLeft)
+      lastOf(context).set(tabOf(), context.id, Object.assign(letter, { url }));
+    if (!sameDocument) isInterrupted = false;
+  });
+}
 
 /** Returns whether the tab had text left from an earlier start, or from another window. */
 function takeLast(context: ShellWindowContext, page: Contents): boolean {

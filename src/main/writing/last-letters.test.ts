@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { LastLetters } from './last-letters.ts';
+import { inPopup, LastLetters } from './last-letters.ts';
 
 test('each window gets back what was typed in its own page of a tab, and a new one what is left', () => {
   const folder = mkdtempSync(join(tmpdir(), 'letters-'));
@@ -23,6 +23,7 @@ test('each window gets back what was typed in its own page of a tab, and a new o
   before.set('t1', 'right', letter('/note'));
   before.set('t1', 'closed', letter('/other'));
   before.delete('t1', 'none');
+  before.set(inPopup('t1'), 'left', letter('/mail'));
   before.close();
 
   const after = open();
@@ -35,6 +36,9 @@ test('each window gets back what was typed in its own page of a tab, and a new o
   expect(after.take('t1', 'newer')).toBeUndefined();
   after.leave('t1', 'left');
   expect(after.take('t1', 'newer')).toMatchObject({ url: '/night' });
+  after.closing('t1', 'entry');
+  after.reopen('t2', 'entry');
+  expect(after.take(inPopup('t2'), 'left')).toMatchObject({ url: '/mail' });
   after.close();
   rmSync(folder, { recursive: true });
 });

@@ -12,6 +12,11 @@ export type Words = { url: string; fields: WrittenField[]; member?: string };
 /** `isLeft`: its page is gone. */
 type Letter = Words & { windowId: string; isLeft: boolean };
 
+/** Popups are listed like tabs, with ids that begin with that of the tab below. */
+const OVER = ' popup';
+export const inPopup = (id: string): string => id + OVER;
+export const tabWith = (id: string): string => id.split(OVER)[0]!;
+
 const DELAY_MS = 2000;
 const MOST_CLOSED = 50;
 
@@ -33,7 +38,7 @@ export class LastLetters {
     this.#isTab = isTab;
     const sealed = () => {
       const letters = [...this.#letters].flatMap(([tabId, ofTab]) =>
-        ofTab.map(({ isLeft: _, ...letter }) => [tabId, { ...letter, closed: this.#closed.get(tabId) }]),
+        ofTab.map(({ isLeft: _, ...letter }) => [tabId, { ...letter, closed: this.#closed.get(tabWith(tabId)) }]),
       );
       return { sealed: Buffer.from(secrets.encrypt(JSON.stringify(letters))).toString('base64') };
     };
@@ -74,15 +79,15 @@ export class LastLetters {
   reopen(tabId: string, entry: string): void {
     this.#read();
     const before = this.#closed.entries().find(([, closed]) => closed === entry)?.[0];
-    const letters = before === undefined ? [] : this.#of(before);
-    if (before === undefined || letters.length === 0) return;
-    this.#letters.delete(before);
+    const ids = [...this.#letters.keys()].filter((id) => tabWith(id) === before);
+    if (before === undefined || ids.length === 0) return;
     this.#closed.delete(before);
     this.#closed.set(tabId, entry); // the list of tabs may learn of it only later
-    this.#keep(
-      tabId,
-      letters.map((letter) => ({ ...letter, isLeft: true })),
-    );
+    for (const id of ids) {
+      const letters = this.#of(id).map((letter) => ({ ...letter, isLeft: true }));
+      this.#letters.delete(id);
+      this.#keep(id.replace(before, tabId), letters);
+    }
     this.#save();
   }
 
@@ -117,7 +122,7 @@ export class LastLetters {
 
   #save(): void {
     for (const [tabId, letters] of this.#letters)
-      if (!this.#isTab(tabId) && !this.#closed.has(tabId))
+      if (!this.#isTab(tabWith(tabId)) && !this.#closed.has(tabWith(tabId)))
         this.#keep(
           tabId,
           letters.filter(({ isLeft }) => !isLeft),
@@ -139,7 +144,7 @@ export class LastLetters {
     const written = new Set(this.#letters.keys());
     for (const [tabId, { closed, windowId = '', ...words }] of letters ?? []) {
       if (written.has(tabId)) continue;
-      if (closed) this.#closed.set(tabId, closed);
+      if (closed) this.#closed.set(tabWith(tabId), closed);
       this.#keep(tabId, [...this.#of(tabId), { ...words, windowId, isLeft: true }]);
     }
   }
