@@ -40,6 +40,17 @@ test('a note that was just begun survives a crash, and one written while the ser
   await write(notes, 'Call the hotel');
   await notes.until(SAVED);
   await reload(notes, 'Call the hotel');
+  await notes.click('#text');
+  await notes.press('End');
+  await notes.type('s');
+  await notes.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
+  notes.crash();
+  await (await app.window()).click('.trouble.crashed button');
+  notes = await app.tab('notes.quibnet.test');
+  await notes.until(shows('Call the hotels'));
+  await notes.click('#text');
+  await notes.run('new Promise((resolve) => setTimeout(resolve, 2000))'); // as long as the browser may take to give back the text
+  await reload(notes, 'Call the hotels');
 
   app.service.signOutAll();
   await notes.until("document.body.innerText.includes('Sign in to see what you keep here.')");

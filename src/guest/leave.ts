@@ -12,7 +12,7 @@ import { isHiddenEar, writtenIn } from './writing/ears.ts';
 import { hasMovedText } from './writing/moved.ts';
 import { FORM_TEXT, isInStorage } from './writing/stored.ts';
 import { lettersTaken, noteTaken } from './writing/taken.ts';
-import { noteWriting, type Place, written } from './writing/written.ts';
+import { noteWriting, type Place, UPLOADED, written } from './writing/written.ts';
 
 /** The destination: steps through the history, or an address. Null if the page is closed or reloaded. */
 export type Way = number | string | null;
@@ -169,15 +169,12 @@ function holdsText(view: Window): boolean {
 const PASSING_FIELDS =
   '[type=password], [type=search], [role=searchbox], [role=combobox], [name=q], [role=search] *, search *';
 const FORM_FIELDS = 3;
-/** Where pages upload what the user types: most rich text editors, and fields that say so. */
-const UPLOADED = '[data-autosave]';
-
 /** The places with the user's text that would be lost with the page. */
 const texts = (): Place[] =>
   [...written()].flatMap(([place, before]) => {
     const text = place.matches('select, [type=checkbox], [type=radio]') ? '' : writtenIn(place);
     const isEditor = place.isContentEditable || isHiddenEar(place);
-    const isUploaded = (isEditor && !isForSubmit(place)) || place.matches(UPLOADED);
+    const isUploaded = (isEditor && !isForSubmit(place)) || place.matches(UPLOADED); // pages upload what is typed in most rich text editors
     const isSent = isUploaded && globalThis.quibSavedWriting?.() === true;
     const isMissed =
       text.trim() !== '' &&

@@ -12,7 +12,7 @@ import { carries } from './carried.ts';
 import { addBelow, fill, holds, isPart, isProse, isPutting, mayReplace, parse, textMark, valueOf } from './fill.ts';
 import { isHiddenEar, TYPED, wordsOf, writtenIn } from './ears.ts';
 import { allPlaces, describe, find, isOfLogin, isSecretPlace, isSecretText } from './places.ts';
-import { GIVEN, hintIn, noteLabel, noteWriting, type Place, placeOf, textOf, written } from './written.ts';
+import { GIVEN, hintIn, noteLabel, noteWriting, type Place, placeOf, textOf, UPLOADED, written } from './written.ts';
 
 const PAUSE_MS = 1000;
 /** Checking the fields may take at most 1/`SHARE` of the time. */
@@ -318,7 +318,7 @@ const isUnfilled = ({ tries }: Waiting): boolean => tries === 0;
 
 /** Whether the text comes from the page, and not from the engine, which fills fields after a history step. */
 const isFromPage = (place: Place): boolean =>
-  !('value' in place) || (place as HTMLInputElement).defaultValue === place.value;
+  !('value' in place) || (place as HTMLInputElement).defaultValue === place.value || place.matches(UPLOADED);
 
 const linesIn = (place: Place): string =>
   place.isContentEditable && !place.editContext ? place.innerText : writtenIn(place);

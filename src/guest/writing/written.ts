@@ -21,6 +21,9 @@ declare global {
   var quibTellWriting: (() => void) | undefined;
 }
 
+/** Plain fields that say that their page saves what the user types. */
+export const UPLOADED = '[data-autosave]';
+
 export const written = (): Map<Place, string> => (globalThis.quibWritten ??= new Map());
 
 /** The text in a place that disappeared as soon as the user went there. */
