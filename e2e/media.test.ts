@@ -161,6 +161,16 @@ test('a call that was opened from a mail goes on until the user hangs up', async
   await room.hasKeyboard();
   await room.press('Escape');
   await frame.until("!document.querySelector('.popup-frame')");
+
+  // A new window must not open the page of a call again, since that could join it twice.
+  const asked = mail.run('navigator.mediaDevices.getUserMedia({ audio: true }).then(() => 0)');
+  await answer(frame, 'Allow');
+  await asked;
+  const loads = app.sites.visits.length;
+  await frame.press('Control+N');
+  await (await app.window(1)).until("document.querySelector('.tab-list').innerText.includes('Mail')");
+  await app.tab('chat.quibnet.test');
+  expect(app.sites.visits).toHaveLength(loads);
 }, 90_000);
 
 test('a shared tab does not show others what the browser shows over it, such as the names of other tabs', async () => {

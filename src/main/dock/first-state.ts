@@ -2,6 +2,7 @@
 import type { ToldState } from '../../shared/bridge/shell.ts';
 import type { ChromeTab, FirstPage, SplitView } from '../../shared/records.ts';
 import { reconcileSplit } from '../../shared/split.ts';
+import { isLive } from '../media/index.ts';
 import { notifiers } from '../notices/index.ts';
 import { permissionState } from '../permissions/index.ts';
 import { perShell, resolveWindowViewState, type ShellWindowContext, siteLife } from '../shell/index.ts';
@@ -17,13 +18,7 @@ export function dockState(context: ShellWindowContext): ToldState {
   // On a busy machine, the window may ask again before it gets the answer, and must stay on this address.
   if (openedTab) context.view = { ...context.view, activeTabId: openedTab, split: null };
   const { tabs, apps, groups } = scope.current;
-  const activeTabId =
-    openedTab ??
-    activeTab(
-      context,
-      tabs.map(({ id }) => id),
-      scope.view.activeTabId,
-    );
+  const activeTabId = openedTab ?? activeTab(context, tabs, scope.view.activeTabId);
   const active = tabs.find(({ id }) => id === activeTabId);
   // Before any tab is hibernated, since a pane with a hibernated tab would be dropped.
   const split = openedTab ? null : splitOf(context, tabs, activeTabId, scope.view.split);
@@ -55,11 +50,7 @@ export function firstAddress(context: ShellWindowContext): Partial<FirstPage> {
   } = dockScopeFor(context);
   const opened = context.opts.externalUrl ?? context.opts.initialUrl;
   if (opened) return { url: opened };
-  const activeTabId = activeTab(
-    context,
-    tabs.map(({ id }) => id),
-    last.activeTabId,
-  );
+  const activeTabId = activeTab(context, tabs, last.activeTabId);
   const active = tabs.find(({ id }) => id === activeTabId);
   const url = active?.cachedUrl || active?.url;
   return url && !splitOf(context, tabs, activeTabId, last.split) ? { url } : {};
@@ -112,15 +103,24 @@ function takeOpenedUrl({ opts }: ShellWindowContext): string | undefined {
   return url;
 }
 
-/** The tab the window showed before, else the one in the identity's first window. */
+/**
+ * The tab the window showed before, else the one in the identity's first window. But not one with a call: a second page could join it again,
+ * and many sites then end the first one.
+ */
 function activeTab(
   { shell, win, view, identity }: ShellWindowContext,
-  tabIds: string[],
+  tabs: ChromeTab[],
   last: string | null,
 ): string | null {
   const primary = shell.windows.primary(identity.id);
   const shown = primary && primary !== win ? shell.contextOf(primary)?.visibleTabIds[0] : null;
-  return resolveWindowViewState(view, tabIds, shown ?? last).activeTabId ?? null;
+  const calls = shell.platform.contents
+    .all()
+    .flatMap((page) => (page.window !== win && isLive(shell, page) ? page.url : []));
+  const free = tabs.filter(({ url }) => !calls.includes(url)).map(({ id }) => id);
+  const wanted = [shown ?? last, ...free].find((id) => id && free.includes(id));
+  const tabIds = tabs.map(({ id }) => id);
+  return resolveWindowViewState(view, tabIds, wanted).activeTabId ?? null;
 }
 
 /** The split view of this window. Older files have one for the whole identity, which goes to its first window. */
