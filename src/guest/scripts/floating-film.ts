@@ -57,6 +57,7 @@ function followButtons(video: HTMLVideoElement, channel: RTCDataChannel, end: ()
   const actions: MediaSessionAction[] = ['play', 'pause', 'seekto', 'seekbackward', 'seekforward'];
   let place: FilmState['place'] = null;
   let toldAt = 0;
+  let isHeld = false;
   const now = () => {
     const passed = mediaSession.playbackState === 'playing' ? (performance.now() - toldAt) / 1000 : 0;
     return place ? place.position + passed * place.playbackRate : 0;
@@ -77,13 +78,14 @@ function followButtons(video: HTMLVideoElement, channel: RTCDataChannel, end: ()
     mediaSession.setActionHandler('seekforward', canWind ? () => wind(WIND_SECONDS) : null);
   };
   video.onleavepictureinpicture = async () => {
+    // Without its picture, a call must not stay silent: pages have no button to go on.
+    if (isHeld && !place) channel.send('play');
     if (mediaSession.playbackState === 'playing' && !document.pictureInPictureElement) {
       // The user has pressed one of the picture's own buttons: "Close", which pauses this video a moment later, or "Back to tab".
       await new Promise((resolve) => {
         video.onpause = resolve;
         setTimeout(resolve, CLOSE_MS);
       });
-      // Closing the picture of a call must not silence the other side: pages have no button to go on.
       if (video.paused) place && channel.send('pause');
       else video.dispatchEvent(new Event(FILM_BACK, { bubbles: true }));
     }
@@ -96,6 +98,9 @@ function followButtons(video: HTMLVideoElement, channel: RTCDataChannel, end: ()
     if (document.pictureInPictureElement === video) await document.exitPictureInPicture().catch(() => {});
     end();
   };
-  mediaSession.setActionHandler('play', () => channel.send('play'));
-  mediaSession.setActionHandler('pause', () => channel.send('pause'));
+  for (const action of ['play', 'pause'] as const)
+    mediaSession.setActionHandler(action, () => {
+      isHeld = action === 'pause';
+      channel.send(action);
+    });
 }
