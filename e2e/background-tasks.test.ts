@@ -94,7 +94,7 @@ test('tasks started by a page outlive it and cannot harm the browser', async () 
   await frame.press('Control+Shift+W');
   await until(async () => (await app.windows()).length === 0, 'the end of the window');
   await list.press('Escape');
-  expect(await app.answer('Keep open')).toContain('A background task of a web app');
+  expect(await app.answer('Keep open')).toContain('Build (notes.quibnet.test)');
   await (await app.window()).press('Control+Shift+W');
   expect(await app.answer('Keep open')).toContain('Build (notes.quibnet.test)');
   expect(existsSync(`/proc/${left}`)).toBe(true);

@@ -5,7 +5,7 @@ import { windowCommands } from './commands.ts';
 import { fieldCommands } from './fields.ts';
 import { offerWayOut } from './hanging.ts';
 import { followRefusals } from './refused.ts';
-import { forgetAgreement } from './unseen-work.ts';
+import { forgetAgreement, noteLast } from './unseen-work.ts';
 import { followWindowKeys } from './window-keys.ts';
 
 export { closedWindows } from './closed-window-commands.ts';
@@ -25,4 +25,5 @@ export const windows: Capability = {
   guestAttached: followWindowKeys,
   popupOpened: followWindowKeys,
   windowClosing: rememberClosedWindow,
+  windowClosed: noteLast,
 };

@@ -4,18 +4,19 @@
  */
 import type { Window } from '../../platform/index.ts';
 import { isBackgroundActive } from '../background/index.ts';
-import { perShell, type Shell } from '../shell/index.ts';
+import type { Identity } from '../identities/index.ts';
+import { perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
 
 const MOST_NAMES = 6;
 const LONGEST_NAME = 70;
 
-/** `isAgreed`: the work may end with the windows that are closing now. */
-const questions = perShell(() => ({ isOpen: false, isAgreed: false }));
+/** `isAgreed`: the work may end with the windows that are closing now. `last`: the account whose window closed last. */
+const questions = perShell(() => ({ isOpen: false, isAgreed: false, last: null as Identity | null }));
 
 /** Asks in the last window, which is about to close. */
 export async function mayEndWork(shell: Shell, window: Window): Promise<boolean> {
   const asked = questions.of(shell);
-  const works = unseenWork(shell, window);
+  const works = unseenWork(shell, shell.contextOf(window)?.identity ?? null);
   if (works.length === 0) return true;
   if (asked.isOpen) return false;
   asked.isOpen = true;
@@ -31,7 +32,7 @@ export async function mayEndWork(shell: Shell, window: Window): Promise<boolean>
 export async function mayEndUnseen(shell: Shell, reopen: () => Promise<unknown>): Promise<boolean> {
   const asked = questions.of(shell);
   if (asked.isOpen) return false; // the last window was the question
-  const works = asked.isAgreed ? [] : unseenWork(shell, null);
+  const works = asked.isAgreed ? [] : unseenWork(shell, asked.last);
   if (works.length === 0) return true;
   asked.isOpen = true;
   asked.isAgreed = await ask(shell, works, null);
@@ -40,13 +41,16 @@ export async function mayEndUnseen(shell: Shell, reopen: () => Promise<unknown>)
   return false; // the question is closing, which leads here again
 }
 
-export function forgetAgreement({ shell }: { shell: Shell }): void {
+export function forgetAgreement({ shell }: ShellWindowContext): void {
   questions.of(shell).isAgreed = false;
 }
 
-function unseenWork(shell: Shell, window: Window | null): string[] {
+export function noteLast({ shell, identity }: ShellWindowContext): void {
+  questions.of(shell).last = identity.kind === 'private' ? null : identity;
+}
+
+function unseenWork(shell: Shell, identity: Identity | null): string[] {
   if (isBackgroundActive(shell)) return [];
-  const identity = (window && shell.contextOf(window)?.identity) ?? null;
   const works: string[] = [];
   shell.eachCapability((capability) => works.push(...(capability.worksUnseen?.(shell, identity) ?? [])));
   return [...new Set(works)];
