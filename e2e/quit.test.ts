@@ -38,6 +38,14 @@ test.each<[string, (app: App) => unknown]>([
   expect(history.join()).toContain('title=Last');
 });
 
+test('the engine is not started again if the desktop ends it together with the browser', async () => {
+  await using app = await startApp();
+  await app.window();
+  expect(await exitCode(app, () => process.kill(-app.pid, 'SIGTERM'))).toBe(0);
+  expect([app.processes(), leftBehind(app)]).toEqual([[], []]);
+  expect(app.output).not.toContain('restarting it');
+});
+
 test('killing the main process leaves no processes behind, and the next start is normal', async () => {
   await using app = await startApp();
   await app.window();

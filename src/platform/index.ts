@@ -61,6 +61,8 @@ export interface Platform {
   readonly engine: Source<{ died: [{ reason: string }]; restarted: []; lost: [{ reason: string }] }>;
   /** What the engine downloads by itself later, for example for protected videos: by id, with title, status, and version. */
   components(): Promise<unknown>;
+  /** Call this when the program begins to quit: an engine that ends from now on is not restarted. */
+  leave(): void;
   /** Ends the engine and all its processes. Safe to call more than once. */
   dispose(): Promise<void>;
 }

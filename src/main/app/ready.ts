@@ -67,6 +67,7 @@ export async function ready(given: Ready): Promise<void> {
   };
 
   quit.onSaveWindows(() => {
+    platform.leave();
     shell.beforeQuit(); // a signal often reaches the engine too, which then closes its windows one by one
     tellLast(shell);
     return Promise.all(shell.windows.all().map((window) => savePages(shell, window)));
@@ -83,7 +84,9 @@ export async function ready(given: Ready): Promise<void> {
     if (!quit.quitting) await downloadsEnd(shell);
     if (!isBackgroundActive(shell) && platform.windows.all().length === 0) quit.request();
   });
-  platform.engine.on('died', ({ reason }) => console.warn(`[engine] exited unexpectedly (${reason}), restarting it`));
+  platform.engine.on('died', ({ reason }) => {
+    if (!quit.quitting) console.warn(`[engine] exited unexpectedly (${reason}), restarting it`);
+  });
   platform.engine.on('lost', ({ reason }) => {
     void lastWords(reason).then(() => quit.exitNow(1));
   });

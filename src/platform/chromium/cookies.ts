@@ -37,7 +37,7 @@ const WRITE = {
   params: { origin: 'https://nobody.invalid', storageTypes: 'cookies' },
 } as const;
 
-const SAVE_MS = 3000;
+const SAVE_MS = 1000;
 
 export class PartitionCookies extends Emitter<{ changed: [Change]; unread: [] }> implements Cookies {
   unread = false;

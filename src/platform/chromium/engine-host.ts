@@ -41,6 +41,8 @@ export type EngineEvents = {
 export class EngineHost extends Emitter<EngineEvents> {
   /** The origin of the installed chrome page, for example "isolated-app://abc…". */
   origin = '';
+  /** The program is quitting. When the user logs out, the desktop ends the engine at the same time, and it must stay ended. */
+  isLeaving = false;
   readonly #options: HeadStart['options'];
   /** What was started for the first engine before this part of our code was loaded. */
   #ahead: HeadStart | null;
@@ -250,6 +252,7 @@ export class EngineHost extends Emitter<EngineEvents> {
     this.#restart = restart.promise;
     this.#claim?.reject(new EngineGone('The engine ended.'));
     this.emit('died', { reason });
+    if (this.isLeaving) return restart.reject(new EngineGone('The browser is quitting.'));
     const now = Date.now();
     this.#deaths = [...this.#deaths.filter((time) => now - time < CALM_MS), now];
     try {

@@ -93,6 +93,7 @@ export type ChromiumPlatform = {
   /** Call this when `theme` returns a new value. */
   themeChanged(): void;
   components(): Promise<unknown>;
+  leave(): void;
   dispose(): Promise<void>;
 };
 
@@ -308,6 +309,9 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       });
     },
     engine: host,
+    leave() {
+      host.isLeaving = true;
+    },
     async dispose() {
       roomFile.write(Buffer.from(JSON.stringify(guests.room)));
       await host.stop();

@@ -103,6 +103,7 @@ class FakePlatform implements Platform {
     lost: [{ reason: string }];
   }>();
   components = async () => ({});
+  leave(): void {}
   async dispose(): Promise<void> {}
 
   get opened(): FakeWindow[] {
