@@ -38,6 +38,9 @@ test('every way to leave a page with a beforeunload handler asks before typed te
   await page.type('work');
 
   await page.press('Control+r');
+  await asked('Reload');
+  await page.run("history.replaceState(null, '', '#now')"); // as maps and players do all the time
+  await frame.until("document.body.innerText.includes('#now')");
   await stay('Reload');
   await page.press('Alt+ArrowLeft');
   await stay();

@@ -260,7 +260,7 @@ class ControlledGuest implements GuestView {
   news(event: string, payload: unknown, state?: GuestState): void {
     // Commands need no listener, and the next one may need what this one creates.
     if (this.#unheard && event !== 'command') return void this.#unheard.push([event, payload, state]);
-    const { inPage, mainFrame } = (payload ?? {}) as Partial<GuestViewEvents['navigate'][0]>;
+    const { url, inPage, mainFrame } = (payload ?? {}) as Partial<GuestViewEvents['navigate'][0]>;
     const isNewDocument = event === 'navigate' && mainFrame && !inPage;
     if (state && !this.#unheard) {
       const isAwaitingKeys = this.touched && !isNewDocument; // the page may not have reported them yet
@@ -288,7 +288,10 @@ class ControlledGuest implements GuestView {
       this.pressedAt = performance.now();
       letFieldGo();
     }
-    if (isNewDocument) this.#keptKeys = null;
+    if (isNewDocument) {
+      this.#keptKeys = null;
+      this.element.dispatchEvent(new CustomEvent('new-document', { detail: url }));
+    }
     if (event === 'fullscreen') keepEscape(payload === true && this.#keeps('Escape'));
     // When Escape is held to leave full screen, Chromium 156 shows the pointer again, but still says that it is locked.
     if (event === 'fullscreen' && !payload && this.#keeps('Escape')) freePointer(this.element);

@@ -16,8 +16,8 @@ import './page-dialog.css';
 
 /** How long the menu that triggered the question may take to close and return focus. */
 const MENU_MS = 300;
-/** The element's events when its page is closed, replaced, or has crashed. */
-const GONE = ['guest-closed', 'loadcommit', 'exit'];
+/** The element's events when its page is closed, replaced, or has crashed. The engine's "loadcommit" also comes when only the address changes. */
+const GONE = ['guest-closed', 'new-document', 'exit'];
 
 /** `press` sends the page what was typed for it while it was paused. */
 export type PageDialog = {
@@ -129,9 +129,9 @@ export function askOverPage(
     resolve(answer);
     if (isTyped) for (const key of typed) press?.(key);
   };
-  const gone = (event: Event & { isTopLevel?: boolean; url?: string }) => {
-    const isReload = event.type === 'loadcommit' && URL.parse(event.url ?? '')?.origin === URL.parse(url)?.origin;
-    if (event.isTopLevel !== false && !(isUnseen && isReload)) end(null);
+  const gone = ({ type, detail }: Event & { detail?: string }) => {
+    const isReload = type === 'new-document' && URL.parse(detail ?? '')?.origin === URL.parse(url)?.origin;
+    if (!(isUnseen && isReload)) end(null);
   };
   for (const name of GONE) guest.addEventListener(name, gone);
   // The palette and menus keep focus and return it when they close. A page inside a dialog is not covered by the dialog.
