@@ -415,6 +415,22 @@ test('words from an input method stay in the start page, where they are put toge
   await home.until("new URLSearchParams(location.search).get('q') === 'ước'");
 });
 
+test('words from an input method begin an address while the start page of a new tab is loading', async () => {
+  const app = await sharedApp('https://alpha.test/note');
+  const frame = await app.window();
+  const page = await app.tab('/note');
+  await page.hasKeyboard();
+  app.service.behave('/home', { fault: 'hang' });
+  await frame.press('Control+t');
+  await frame.until("document.hasFocus() && document.activeElement.matches('.ear')");
+  await frame.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 });
+  await frame.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
+  app.service.behave('/home');
+  await frame.send('Input.insertText', { text: '你好' });
+  await frame.until("document.querySelector('.cmdk input')?.value === '你好'");
+  expect(await page.run("document.querySelector('textarea').value")).toBe('');
+});
+
 test('a letter pressed just before Ctrl+L still goes to the page', async () => {
   const app = await sharedApp('https://alpha.test/note');
   const frame = await app.window();
