@@ -6,6 +6,9 @@
 import { focusedIn } from './passwords/fields.ts';
 
 export function wakeInputMethod(): void {
+  let isComposing = false;
+  for (const type of ['compositionstart', 'compositionend'])
+    addEventListener(type, () => (isComposing = type === 'compositionstart'), true);
   addEventListener('focus', ({ target }) => {
     const field = focusedIn(document) as HTMLElement | null;
     if (target !== window || !field || !isWrittenIn(field)) return;
@@ -13,6 +16,8 @@ export function wakeInputMethod(): void {
     const other = before === 'text' ? 'search' : 'text';
     field.setAttribute('inputmode', other);
     const restore = () => {
+      // Any change would take the word away that has just been begun.
+      if (isComposing) return addEventListener('compositionend', () => setTimeout(restore), { once: true });
       if (field.getAttribute('inputmode') !== other) return; // the page has changed it itself
       if (before === null) field.removeAttribute('inputmode');
       else field.setAttribute('inputmode', before);
