@@ -1,7 +1,8 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { openTab, type Page, until } from './harness/page.ts';
+import { openTab, Page, until } from './harness/page.ts';
+import type { Fields } from './harness/protocol.ts';
 import { startWith, testApp } from './harness/session.ts';
 import { shareApp } from './harness/shared.ts';
 
@@ -119,6 +120,20 @@ test('an editor from another site inside a page is asked too before typed text i
   await page.press('Control+w');
   await asksToLeave(frame);
   await frame.press('Escape');
+  await frame.until("!document.querySelector('.page-dialog')");
+
+  // The same for a recording, even if the site itself doesn't object.
+  const { targetInfos } = await app.protocol.send('Target.getTargets', { filter: [{}] });
+  const target = targetInfos.find(({ type, url }: Fields) => type === 'iframe' && url === 'https://beta.test/leave');
+  const inner = await Page.attach(app.protocol, target.targetId);
+  await inner.run(`{
+    onbeforeunload = null;
+    const canvas = document.createElement('canvas');
+    canvas.getContext('2d').fillRect(0, 0, 9, 9);
+    new MediaRecorder(canvas.captureStream()).start();
+  }`);
+  await page.press('Control+w');
+  await asksToLeave(frame);
 });
 
 test('hibernating, signing out, and closing a popup also ask before typed text is lost', async () => {

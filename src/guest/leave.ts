@@ -83,7 +83,8 @@ export function guardWork(): void {
 
 /** In a frame. Frames that belong to the site around them are asked by it. */
 export function guardFrame(): void {
-  globalThis.quibFrameMinds = () => !isWithinReach(window.parent) && objects(window);
+  globalThis.quibFrameMinds = () =>
+    !isWithinReach(window.parent) && (objects(window) || unsavedRecordings().includes('running'));
 }
 
 const isWithinReach = (view: Window): boolean => {
