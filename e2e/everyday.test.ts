@@ -145,6 +145,22 @@ test('a hidden page that has something to say or ask is marked, and holds no oth
   await frame.until("!document.querySelector('.pip.asking')");
 });
 
+test('a page held up by a question in another tab of its site says so and leads there', async () => {
+  const app = await sharedApp('https://alpha.test/note?title=Asks');
+  const frame = await app.window();
+  const page = await app.tab('Asks');
+  await openTab(frame, 'alpha.test/note?title=Held');
+  await (await app.tab('Held')).hasKeyboard();
+  await page.run("setTimeout(() => { document.title = confirm('Start the pumps?'); }); 0");
+  await frame.until("document.querySelector('.trouble.waiting')");
+  await frame.click('text=Show question');
+  await frame.until("document.querySelector('.page-dialog p')?.checkVisibility()");
+  await frame.click('.page-dialog .primary');
+  await page.until("document.title === 'true'");
+  await frame.click('.hit[aria-label^="Held"]');
+  await frame.until("!document.querySelector('.trouble')");
+});
+
 test('a page stuck in a loop or in endless dialogs can be navigated away from', async () => {
   const app = await sharedApp('https://alpha.test/page?title=First');
   const frame = await app.window();

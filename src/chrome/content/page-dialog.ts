@@ -217,8 +217,16 @@ export const isStandingStill = (place: HTMLElement): boolean =>
  * process and are blocked together.
  */
 export const waitsForAnswer = (place: HTMLElement, url: string): boolean =>
-  answerField(place) !== null ||
-  [...document.querySelectorAll<HTMLElement>('.page-dialog[data-site]')].some(
+  answerField(place) !== null || questionsOf(url).length > 0;
+
+/** The tab that has such a question where nobody sees it. */
+export const hiddenQuestion = (url: string): string | undefined =>
+  questionsOf(url)
+    .find((box) => !box.checkVisibility())
+    ?.closest<HTMLElement>('[data-tab-frame]')?.dataset.tabFrame;
+
+const questionsOf = (url: string): HTMLElement[] =>
+  [...document.querySelectorAll<HTMLElement>('.page-dialog[data-site]')].filter(
     ({ dataset }) => dataset.site === siteName(url)?.domain,
   );
 

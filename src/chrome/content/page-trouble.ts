@@ -18,7 +18,9 @@ export type Trouble =
   | { kind: 'failed'; url: string; code: number; openPlain?: () => void; signIn?: () => void }
   | { kind: 'stopped'; url: string }
   | { kind: 'crashed' }
-  | { kind: 'unresponsive' };
+  | { kind: 'unresponsive' }
+  /** A page of the same site, in another tab, has asked something and holds this one up. */
+  | { kind: 'waiting' };
 /**
  * The tab was about to open a known harmful address, and stayed where it was. `webContentsId`: the page for which the main process has
  * recorded it.

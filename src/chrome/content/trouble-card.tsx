@@ -34,6 +34,9 @@ const REASONS: Record<number, string> = {
   [-400]: 'It is the result of a form that you sent. Reloading sends the form again.',
 };
 
+/** The page may go on at any moment, and the user with it. */
+const MAY_GO_ON: ReadonlySet<string> = new Set(['unresponsive', 'waiting']);
+
 type Props = { tabId: string; trouble: Trouble & { recover(): void }; style: CSSProperties };
 
 export function TroubleCard({ tabId, trouble, style }: Props) {
@@ -44,7 +47,7 @@ export function TroubleCard({ tabId, trouble, style }: Props) {
   const { kind } = trouble;
   // Focuses the button, since the page that had focus is gone. It shows no focus ring if the user came by mouse.
   useEffect(() => {
-    if (kind !== 'unresponsive' && navRef.current?.givesKeyboard(tabId))
+    if (!MAY_GO_ON.has(kind) && navRef.current?.givesKeyboard(tabId))
       reload.current?.focus({ focusVisible: openedByKeyboard() });
     return focusPage;
   }, [kind, tabId]);
@@ -63,7 +66,7 @@ export function TroubleCard({ tabId, trouble, style }: Props) {
         </p>
         <div className="trouble-ways">
           <button ref={reload} type="button" className="button primary" onClick={trouble.recover}>
-            Reload
+            {kind === 'waiting' ? 'Show question' : 'Reload'}
           </button>
           {extension ? (
             <button type="button" className="button" onClick={() => dispatch({ ui: { extensions: true } })}>
@@ -128,5 +131,7 @@ export function wordsFor(trouble: Trouble): [title: string, detail: string] {
         'This page isn’t responding',
         'You can wait, or reload it. On most pages, reloading brings back what you typed.',
       ];
+    case 'waiting':
+      return ['This page is waiting for your answer', 'The same site has asked something in another tab.'];
   }
 }
