@@ -523,6 +523,11 @@ test.each([
     '<div style="overflow: hidden; height: 0"><textarea id="ear"></textarea></div>',
     'ear.oninput = () => { ear.value = ""; }',
   ],
+  [
+    'inserts the letters itself',
+    '<textarea id="ear" style="opacity: 0"></textarea>',
+    'ear.onkeydown = (event) => { if (event.key.length === 1) event.preventDefault(); }',
+  ],
   ['needs no field', '<div id="ear" tabindex="0"></div>', 'ear.editContext = new EditContext()'],
 ])(
   'code in an editor that %s is not lost without a question, unless the page has saved it',
@@ -533,10 +538,12 @@ test.each([
     await page.run(`document.body.innerHTML = '${ear}'; ${start}; ear.focus()`);
     await page.hasKeyboard();
     await page.type('const answer = 42;');
-    await frame.press('F5');
-    await asksToLeave(frame, 'Reload');
-    await frame.press('Enter');
-    await frame.until("!document.querySelector('.page-dialog')");
+    for (const [key, way] of Object.entries({ 'Control+w': 'Leave', F5: 'Reload' })) {
+      await frame.press(key);
+      await asksToLeave(frame, way);
+      await frame.press('Enter');
+      await frame.until("!document.querySelector('.page-dialog')");
+    }
     await page.run("fetch('/status?code=200', { method: 'POST', body: 'const answer = 42;' }).then(() => 0)");
     await frame.press('F5');
     await page.until("document.querySelector('#next')");

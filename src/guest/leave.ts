@@ -44,9 +44,15 @@ export function tellEndOnce(): void {
 }
 
 export function guardWork(): void {
-  // A closed tab can be brought back as it was, unless its camera or microphone was on. After a while, its text can, but not a changed PDF.
+  // A closed tab can be brought back as it was, unless its camera or microphone was on. After a while, the text in its fields can, but neither a
+  // changed PDF nor the text in an editor that renders it itself.
   globalThis.quibMinds = (way) =>
-    !staysHere(way) && (wantsToStay() || isUploading() || unsavedRecordings().includes('live') || isChangedPdf());
+    !staysHere(way) &&
+    (wantsToStay() ||
+      isUploading() ||
+      unsavedRecordings().includes('live') ||
+      isLongText(texts().filter(isHiddenEar)) ||
+      isChangedPdf());
   globalThis.quibHoldsWork = () =>
     wantsToStay() || isUploading() || hasFilledField() || unsavedRecordings().length > 0 || isChangedPdf();
   globalThis.quibStaysHere = staysHere;
@@ -141,13 +147,10 @@ function hasFilledForm(): boolean {
   const missed = texts().filter(
     (place) => !place.matches(PASSING_FIELDS) && !place.closest('form')?.querySelector('[type=password]'),
   );
-  return (
-    hasUnsentCells() ||
-    hasMovedText() ||
-    missed.length >= FORM_FIELDS ||
-    missed.map((place) => writtenIn(place).trim()).join('').length >= FORM_TEXT
-  );
+  return hasUnsentCells() || hasMovedText() || missed.length >= FORM_FIELDS || isLongText(missed);
 }
+const isLongText = (places: Place[]): boolean =>
+  places.map((place) => writtenIn(place).trim()).join('').length >= FORM_TEXT;
 const hasUnsentCells = (): boolean =>
   globalThis.quibSavedWriting?.() !== true && lettersInCells() + lettersTaken() >= FORM_TEXT;
 

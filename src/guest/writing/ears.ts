@@ -2,7 +2,7 @@
  * Editors that render their own text receive keys through a hidden field, or through none. It contains a piece of the text at most, so we
  * remember what was typed there.
  */
-import { type Place, placeOf, textOf } from './written.ts';
+import { type Place, placeOf, textOf, whenTaken } from './written.ts';
 
 declare global {
   /** What the user last typed or pasted into long texts, with a line break wherever they pressed another key. */
@@ -26,7 +26,12 @@ export function listenToEars(): void {
   const hear = (event: Event) => {
     const place = event.isTrusted && placeOf(event.composedPath()[0]);
     if (!place || !(place.matches(LONG_TEXT) || place.editContext || place.isContentEditable)) return;
-    const words = wordsOf(event);
+    add(place, wordsOf(event));
+    if (event.type !== 'keydown' || place.isContentEditable) return;
+    const { key } = event as KeyboardEvent;
+    whenTaken(event as KeyboardEvent, () => key.length === 1 && add(place, key));
+  };
+  const add = (place: Place, words: string) => {
     globalThis.quibHeardLast = ((globalThis.quibHeardLast ?? '') + words).slice(-MOST_HEARD);
     if (place.isContentEditable) return;
     globalThis.quibHeard ??= new WeakMap();

@@ -40,11 +40,16 @@ export function noteWriting(view: Window = window): void {
   const hear = (event: Event) => {
     const place = event.isTrusted && placeOf(event.composedPath()[0]);
     const places = written();
-    if (!place || places.has(place) || (event.type === 'keydown' && !place.isContentEditable)) return;
+    if (!place || places.has(place)) return;
     for (const old of places.keys()) if (!old.isConnected) places.delete(old);
     const heardBefore = (place.ownerDocument.defaultView as typeof globalThis | null)?.quibWritten?.get(place); // in its own frame
-    if (event.type !== 'input') noteLabel(place);
-    places.set(place, heardBefore ?? (event.type === 'input' ? '' : textOf(place)));
+    const before = heardBefore ?? (event.type === 'input' ? '' : textOf(place));
+    const add = () => {
+      if (event.type !== 'input') noteLabel(place);
+      places.set(place, before);
+    };
+    if (event.type !== 'keydown' || place.isContentEditable) add();
+    else whenTaken(event as KeyboardEvent, () => !places.has(place) && add());
   };
   view.addEventListener('keydown', hear, { capture: true, passive: true }); // some editors take out what is selected before the engine does
   view.addEventListener('beforeinput', hear, { capture: true, passive: true });
@@ -73,6 +78,11 @@ export function tellWriting(): void {
     report('quib:written');
   };
   for (const name of events) addEventListener(name, hear, { capture: true, passive: true });
+}
+
+/** Runs `act` after the key's event if the page has inserted the letter itself. */
+export function whenTaken(event: KeyboardEvent, act: () => void): void {
+  if (writes(event)) setTimeout(() => event.defaultPrevented && act());
 }
 
 /** Some editors block the default action of keys and pastes, and insert the text themselves. */
