@@ -512,6 +512,7 @@ test('a page that has just loaded receives pending keys before it is asked to cl
     await Promise.all(pressed);
     await asksToLeave(frame, way);
     expect(await page.run("document.querySelector('input').value")).toBe('Oslo');
+    await delay(1000); // an Enter that follows at once belongs to the text
     await frame.press('Enter');
     await frame.until("!document.querySelector('.page-dialog')");
   }
