@@ -19,7 +19,12 @@ const logFiles = (app: App): string => {
 const logs = (app: App): string => app.output + logFiles(app);
 
 test('when signed out, the sign-in page opens first, then the requested address', async () => {
-  await using app = await startApp({ person: null, args: ['https://alpha.test/page?title=Wanted'] });
+  await using app = await startApp({ person: null, args: ['https://alpha.test/page?title=Wanted'], start: false });
+  app.service.behave('/oauth', { fault: 'reset' });
+  await app.start();
+  const window = await app.page('/blank.html', 'quibnet.test could not be reached');
+  app.service.behave('/oauth');
+  await window.press('Enter');
   await app.tab('quibnet.test/oauth');
   expect(await app.windows()).toEqual([]);
   await signIn(app, 'Ada');

@@ -1,8 +1,9 @@
 /** A page with the chat app, and the messages to and from it. */
 import { CHAT_HERE, type FromChat, type ToChat } from '../../shared/chat.ts';
+import { leavesNoPage } from '../../shared/load-failure.ts';
 import { ask, tell } from '../host/vantle.ts';
 import { settings } from '../state/boot-record.ts';
-import { type CreateGuestView, type GuestView, leavesNoPage } from './guest-view.ts';
+import type { CreateGuestView, GuestView } from './guest-view.ts';
 
 export type ChatEars = {
   /** True: a chat document has loaded and so far knows only how it should look. False: the document is gone. */

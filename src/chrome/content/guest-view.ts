@@ -6,15 +6,6 @@ import type { LeaveQuestion, PageSession } from '../../shared/guest-wire.ts';
 import type { TimedKey } from '../../shared/page-key.ts';
 import type { Past, Stacks } from '../../shared/past.ts';
 
-/** The engine's code for a page that gave way to another one. */
-export const ABORTED = -3;
-/** For a load that a filter blocked. The page stays as it was. */
-export const REFUSED = -20;
-
-/** Whether the engine shows its error page. */
-export const leavesNoPage = ({ code, mainFrame }: GuestViewEvents['load-failed'][0]): boolean =>
-  mainFrame && code !== ABORTED && code !== REFUSED;
-
 export type GuestViewEvents = {
   /** The main process is ready to give the page what its tab had stored. Only sent if there is something. */
   expected: [];

@@ -1,4 +1,5 @@
 /** What happens in a tab's page, told to the store, the history and the tab's neighbours. */
+import { ABORTED, REFUSED } from '../../shared/load-failure.ts';
 import { shownHost } from '../../shared/shown-host.ts';
 import { pastOf, storedStacks } from '../../shared/past.ts';
 import type { ChromeTab, Toast } from '../../shared/records.ts';
@@ -10,7 +11,7 @@ import { closeTabOfPage } from '../state/closed-tabs.ts';
 import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
 import { upsertToast } from '../state/toast-model.ts';
-import { ABORTED, type GuestViewEvents, REFUSED } from './guest-view.ts';
+import type { GuestViewEvents } from './guest-view.ts';
 import { decideNav, type NavPolicyState, newNavPolicyState } from './navigation-policy.ts';
 import { pdfResponses } from './pdf.ts';
 import { clearTrouble, mayResend, mayWantSignIn, reached, setTrouble, type Trouble } from './page-trouble.ts';

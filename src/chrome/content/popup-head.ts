@@ -1,8 +1,9 @@
 /** Says which site a popup shows. Otherwise, the address bar, which belongs to the page below, would vouch for it. */
+import { leavesNoPage } from '../../shared/load-failure.ts';
 import { shownSite } from '../../shared/web-address.ts';
 import { isUnsafe } from '../state/unsafe-sites.ts';
 import { siteName } from '../ui/site-names.ts';
-import { type GuestView, leavesNoPage } from './guest-view.ts';
+import type { GuestView } from './guest-view.ts';
 
 /** Creates a popup's header. `wanted` is the address that the popup will open. Until its page has loaded, the header names no site. */
 export function popupHead(popup: GuestView, wanted: string): HTMLElement {

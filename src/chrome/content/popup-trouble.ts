@@ -1,6 +1,7 @@
 /** Says in a popup why its page can't be opened, in place of the engine's error page. The popup's header shows the address. */
+import { leavesNoPage } from '../../shared/load-failure.ts';
 import { openedByKeyboard } from '../ui/overlay/focus.ts';
-import { type GuestView, leavesNoPage } from './guest-view.ts';
+import type { GuestView } from './guest-view.ts';
 import { askToResend } from './page-dialog.ts';
 import { wordsFor } from './trouble-card.tsx';
 

@@ -1,8 +1,8 @@
 /** Pages of the service that belong to the browser: settings, billing, and the catalogue of apps. */
 import { useContext, useEffect, useRef, useState } from 'react';
+import { leavesNoPage } from '../../shared/load-failure.ts';
 import { tell } from '../host/vantle.ts';
 import { CreateGuest } from '../content/create-guest.ts';
-import { leavesNoPage } from '../content/guest-view.ts';
 import { settings } from '../state/boot-record.ts';
 import { useDispatch } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';

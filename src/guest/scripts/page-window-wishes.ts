@@ -19,7 +19,7 @@ const run: PageScripts['page-window-wishes'] = () => {
     'keydown',
     (event) => {
       const key = passedOn(event);
-      if (!key) return;
+      if (!key || (event.target as Element).matches?.('button')) return;
       event.preventDefault();
       quibHost.send(SMALL_WINDOW, 'typed', { key, time: sharedTime(event.timeStamp) });
     },

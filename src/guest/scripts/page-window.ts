@@ -4,7 +4,8 @@
  */
 import type { GuestRequest, ServerLogin } from '../../shared/guest-wire.ts';
 import type { EmbeddedPage, LoginWanted, PageScripts } from '../../shared/page-scripts.ts';
-import { makeControlledFrame, type NewWindowEvent } from '../controlled-frame.ts';
+import { leavesNoPage } from '../../shared/load-failure.ts';
+import { type ControlledFrame, makeControlledFrame, type NewWindowEvent } from '../controlled-frame.ts';
 
 /** `name`: the element that the order is for. */
 type Order = { name: string } & (
@@ -36,6 +37,7 @@ const run: PageScripts['page-window'] = ({ token, src, partition }: EmbeddedPage
       logins.set(++lastWish, answer);
       tell(['login', name, lastWish, wanted]);
     });
+    showFailures(element);
     element.addEventListener('close', () => element.remove());
     elements.set(name, element);
     document.querySelector('main')!.append(element);
@@ -64,3 +66,41 @@ const run: PageScripts['page-window'] = ({ token, src, partition }: EmbeddedPage
   });
 };
 export default run;
+
+type LoadEvent = Event & { url: string; code: number; isTopLevel: boolean };
+
+/** Covers the engine's error page with a note of ours. */
+function showFailures(element: ControlledFrame): void {
+  let hasFailed = false;
+  let note: HTMLElement | null = null;
+  const on = (name: string, hear: (event: LoadEvent) => void) =>
+    element.addEventListener(name, (event) => (event as LoadEvent).isTopLevel && hear(event as LoadEvent));
+  element.addEventListener('close', () => note?.remove());
+  on('loadstart', () => {
+    hasFailed = false;
+  });
+  on('loadabort', ({ url, code }) => {
+    if (!leavesNoPage({ code, mainFrame: true })) return;
+    hasFailed = true;
+    note?.remove();
+    note = document.createElement('section');
+    const words = document.createElement('p');
+    words.textContent = `${URL.parse(url)?.host || 'This page'} could not be reached. Check your connection and retry.`;
+    const retry = document.createElement('button');
+    retry.className = 'button primary';
+    retry.textContent = 'Retry';
+    retry.onclick = () => {
+      element.src = url;
+    };
+    note.role = 'alert';
+    note.append(words, retry);
+    element.after(note);
+    retry.focus();
+  });
+  on('loadcommit', () => {
+    if (hasFailed || !note) return; // the error page arrives, too
+    note.remove();
+    note = null;
+    element.addEventListener('loadstop', () => element.focus(), { once: true });
+  });
+}

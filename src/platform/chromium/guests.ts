@@ -88,11 +88,15 @@ export class Guests {
     return this.announce(token, element).whenPaired();
   }
 
-  /** Announces an element that every document of its window creates again, and reports each page it gets. */
-  expectEach(token: string, owner: Page, came: (page: Page) => void): void {
-    this.expect(token, { owner, page: null }).then(came, () => {}); // the document was gone before the page arrived
+  /**
+   * Announces an element that every document of its window creates again, and reports each page it gets. If no server answers, the page has
+   * lost its name before it can be asked, and only its address tells whose it is.
+   */
+  expectEach(token: string, owner: Page, wanted: string, came: (page: Page) => void): void {
+    const asked = /^https?:/.test(wanted) && { wanted };
+    this.expect(token, { owner, page: null, ...asked }).then(came, () => {}); // the document was gone before the page arrived
     owner.onceLeft(() => {
-      if (owner.target) this.expectEach(token, owner, came);
+      if (owner.target) this.expectEach(token, owner, wanted, came);
     });
   }
 

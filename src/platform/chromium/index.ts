@@ -255,7 +255,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     prepareSmall: (small) => prepareSmall(small, theme(), scriptText),
     preparePage(page, frame, shows) {
       const { launch, token } = preparePage(page, frame.session.enginePartition, theme(), scriptText, filters);
-      guests.expectEach(token, frame, shows);
+      guests.expectEach(token, frame, page.url, shows);
       return { launch, wished: (request) => guests.wished(request) };
     },
     beforeLast: keepWindow,

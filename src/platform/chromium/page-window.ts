@@ -72,4 +72,5 @@ const STYLE = `
 header { border-bottom: 1px solid var(--line); }
 main { position: relative; }
 controlledframe { position: absolute; inset: 0; width: 100%; height: 100%; }
+section { position: absolute; inset: 0; display: grid; place-content: center; justify-items: center; gap: 14px; padding: 24px; background: var(--raise); text-align: center; }
 `;
