@@ -21,6 +21,8 @@ export type ShellOpenOptions = {
   profileId?: string;
   /** The window takes focus once its page can receive keys. Until then, the previous window forwards what is typed. */
   quiet?: boolean;
+  /** Another account's window, reopened at startup: it never takes the focus from the one in front, where someone may be typing. */
+  behind?: boolean;
   initialUrl?: string;
   /** An address passed on by another application; takes precedence over `initialUrl`. */
   externalUrl?: string;

@@ -106,7 +106,7 @@ function openWindow(
     bounds: { width, height, ...position },
     background: () => (platform.theme.dark ? WINDOW_COLOR.dark : WINDOW_COLOR.light),
     maxLive: env.QUIB_MAX_LIVE_TABS ?? '',
-    quiet: options.quiet === true,
+    quiet: options.quiet === true || options.behind === true,
     first,
   });
 }

@@ -79,7 +79,7 @@ export function createShell({
     openAccountWindow(localId) {
       const [open] = shell.windows.ofIdentity(localId);
       if (open) bringToFront(open, env);
-      else shell.openUnifiedShell({ forceNew: true, ...(localId !== DEFAULT_LOCAL_ID && { profileId: localId }) });
+      else shell.openUnifiedShell({ forceNew: true, ...profileOf(localId) });
     },
     openSignIn: null,
     contextOf: (window) => contexts.get(window) ?? null,
@@ -113,7 +113,7 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
     const first = openUnifiedShell(shell, contexts, {
       ...options,
       forceNew: true,
-      ...(last !== DEFAULT_LOCAL_ID && { profileId: last }),
+      ...profileOf(last),
     });
     if (isStart) queueMicrotask(() => reopenAccounts(shell, first, Boolean(externalUrl || initialUrl)));
     return first;
@@ -151,6 +151,7 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
       shell.openUnifiedShell({
         forceNew: true,
         restoredWindowState: next,
+        ...(options.behind && { behind: true }),
         ...held.identity.mark,
       });
     }
@@ -174,7 +175,7 @@ function reopenAccounts(shell: Shell, first: Window, isAwaited: boolean): void {
       windows.ofIdentity(localId).length === 0 &&
       wereOpen(layoutPath(shell, localId)),
   );
-  for (const localId of closed) shell.openAccountWindow(localId);
+  for (const localId of closed) shell.openUnifiedShell({ forceNew: true, behind: true, ...profileOf(localId) });
   if (closed.length === 0 && !isAwaited) return;
   // The accounts' other windows open in between, and each comes to the front once it has loaded.
   queueMicrotask(() => {
@@ -188,6 +189,9 @@ function reopenAccounts(shell: Shell, first: Window, isAwaited: boolean): void {
         });
   });
 }
+
+const profileOf = (localId: string): { profileId?: string } =>
+  localId === DEFAULT_LOCAL_ID ? {} : { profileId: localId };
 
 const lastUsed = ({ accounts }: Shell): string => accounts.lastUsed()?.localId ?? DEFAULT_LOCAL_ID;
 
