@@ -227,6 +227,13 @@ test('a barcode scanned while the frame has the keyboard reaches the page whole 
   }
 });
 
+test('a barcode scanned right after the browser has started goes to the page that was open before', async () => {
+  await using app = await startApp({ start: false });
+  const frame = await startWith(app, [{ url: 'https://alpha.test/slow?ms=3000&field' }]);
+  await Promise.all([...'4006381333931'].map((key) => frame.press(key)));
+  await (await app.tab('/slow')).until("document.querySelector('textarea').value === '4006381333931'");
+});
+
 test("text typed after clicking a tab goes to its page, even if a panel's search was focused", async () => {
   const app = await sharedApp('https://alpha.test/note?title=One');
   const frame = await app.window();

@@ -119,10 +119,11 @@ export const pages: Record<string, Page> = {
       void response.writeHead(302, { location: elsewhere(url, '/page?title=Other+site') }).end(),
   },
   '/slow': {
-    about: 'Answers after ?ms=',
+    about: 'Answers after ?ms=, with ?field in which one can write',
     respond: async (exchange) => {
       await wait(number(exchange.url, 'ms', 2000));
-      html(exchange, 'Slow', '<p>At last.</p>');
+      const field = exchange.url.searchParams.has('field') ? '<textarea autofocus aria-label="Note"></textarea>' : '';
+      html(exchange, 'Slow', `<p>At last.</p>${field}`);
     },
   },
   '/never': { about: 'Never answers', respond: () => {} },

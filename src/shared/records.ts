@@ -278,6 +278,8 @@ export type FirstPage = {
   config: ChromeConfig;
   panel: PanelState | null;
   fullscreen: boolean;
+  /** The user had this page open here when the window closed or the browser ended. */
+  isRestored: boolean;
   /** The frame's last appearance, as markup. */
   picture?: string;
 };

@@ -49,8 +49,12 @@ export function profileOf({ accounts, state }: Shell, localId: string): WindowPr
 
 /** What the window will most likely show after `initialState`. The page discards a wrong guess. */
 export function firstPage(context: ShellWindowContext): FirstPage | undefined {
-  const { shell, view } = context;
-  const page: Partial<FirstPage> = { panel: view.panel ?? null, fullscreen: view.fullscreen === true };
+  const { shell, view, opts, isIdentityPrimary } = context;
+  const page: Partial<FirstPage> = {
+    panel: view.panel ?? null,
+    fullscreen: view.fullscreen === true,
+    isRestored: (isIdentityPrimary || Boolean(view.activeTabId)) && !opts.externalUrl && !opts.initialUrl,
+  };
   shell.eachCapability((capability) => Object.assign(page, capability.firstPage?.(context)));
   return page.config && (page.url || page.picture) ? (page as FirstPage) : undefined;
 }
