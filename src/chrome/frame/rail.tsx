@@ -1,6 +1,7 @@
 import { MessageSquare, Plus, Search } from 'lucide-react';
 import { useRef } from 'react';
 import type { DockApp } from '../../shared/records.ts';
+import { openAddress } from '../content/keyboard/opened-fields.ts';
 import { appTabId, selectApp } from '../state/app-model.ts';
 import { tabById, useDispatch, useStore } from '../state/store-context.ts';
 import { appTile } from '../ui/app-tile.ts';
@@ -35,11 +36,7 @@ export function Rail({ topMode = false }: { topMode?: boolean }) {
         </header>
       )}
       <div className="rail-tools">
-        <IconButton
-          label="Search"
-          tip={withKeys('Search', 'command-palette')}
-          onClick={() => dispatch({ ui: { cmdk: true } })}
-        >
+        <IconButton label="Search" tip={withKeys('Search', 'command-palette')} onClick={() => openAddress(dispatch)}>
           <Search />
         </IconButton>
         {topMode ? null : (

@@ -17,6 +17,7 @@ import {
 } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { focusedPane, paneTab } from '../../shared/split.ts';
+import { openAddress } from '../content/keyboard/opened-fields.ts';
 import { failedAddress, subscribeTrouble } from '../content/page-trouble.ts';
 import { usePopup } from './use-popup.ts';
 import { appHomeUrl, selectTab } from '../state/app-model.ts';
@@ -57,7 +58,7 @@ export function UrlButton() {
         type="button"
         className={busy ? 'busy' : ''}
         data-id="address"
-        onClick={() => dispatch({ ui: { cmdk: true } })}
+        onClick={() => openAddress(dispatch)}
         data-tip={pdf ? `${pdf.filename} — open in the built-in PDF viewer` : `${withKeys(PROMPT, 'command-palette')}`}
         aria-label={
           pdf ? `Open ${pdf.filename}` : url ? `${PROMPT}: ${unsafe ? 'Not secure ' : ''}${prettyUrl(url)}` : PROMPT

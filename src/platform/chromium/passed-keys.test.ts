@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { PassedKeys } from './passed-keys.ts';
 
-const key = (code: string, time = 1000) => ({
-  key: { key: code, code, location: 0, modifiers: 0, autoRepeat: false, windowsVirtualKeyCode: 0 },
+const key = (code: string, time = 1000, location = 0) => ({
+  key: { key: code, code, location, modifiers: 0, autoRepeat: false, windowsVirtualKeyCode: 0 },
   time,
 });
 
@@ -17,14 +17,15 @@ test('keys returned by the engine do not loop, and arrive once the page has focu
       hasKeyboard: async () => hasKeyboard,
       wantKeyboard,
       async send(_method, params) {
-        const { type, code, timestamp } = params as { type: string; code: string; timestamp: number };
+        const { type, code, location, timestamp } = params as Record<'type' | 'code', string> &
+          Record<'location' | 'timestamp', number>;
         if (type === 'keyUp') return {};
         (hasKeyboard ? page : frame).push(code);
-        if (!hasKeyboard) setTimeout(() => keys.press(key(code, timestamp * 1000)), 5); // the frame passes it on again
+        if (!hasKeyboard) setTimeout(() => keys.press(key(code, timestamp * 1000, location)), 5); // the frame passes it on again
         return {};
       },
     });
-    for (const [index, code] of ['a', 'b', 'a'].entries()) keys.press(key(code, 1000 + index * 100));
+    for (const [index, code] of ['a', 'b', 'a'].entries()) keys.press(key(code, 1000 + index * 2)); // as from a barcode scanner
     await vi.advanceTimersByTimeAsync(500);
     expect(frame).toEqual(['a', 'b', 'a']);
     expect(wantKeyboard).toHaveBeenCalled();

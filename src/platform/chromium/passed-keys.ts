@@ -10,6 +10,8 @@ type Options = {
   wantKeyboard(): void;
 };
 
+type Sent = { code: string; location: number; time: number };
+
 /** How long keys wait for the focus: longer than the engine needs to move it, even on a busy machine. */
 const MOVE_MS = 2000;
 const LOOK_MS = 50;
@@ -23,7 +25,7 @@ const MOST_SENT = 500;
 export class PassedKeys {
   readonly #options: Options;
   /** The last keys sent. The resulting event has the key's time, so that the page can order what was typed. */
-  readonly #sent: { code: string; time: number }[] = [];
+  readonly #sent: Sent[] = [];
   #last = Promise.resolve();
   #heard = Promise.resolve();
 
@@ -44,14 +46,15 @@ export class PassedKeys {
   async #press({ key, time }: TimedKey, mayBeBack: boolean): Promise<void> {
     const now = performance.now();
     let heard: Promise<unknown> | undefined;
-    const isSame = (sent: { code: string; time: number }) =>
-      sent.code === key.code && Math.abs(time - sent.time) < SAME_PRESS_MS;
+    // A scanner presses "0" twice within that time, but only a key that was sent has the location that it was sent with.
+    const isSame = (sent: Sent) =>
+      sent.code === key.code && sent.location === key.location && Math.abs(time - sent.time) < SAME_PRESS_MS;
     const isBack = mayBeBack && this.#sent.some(isSame);
     this.#last = this.#last.then(async () => {
       if (isBack && !(await this.#isPagesTurn(now + MOVE_MS))) return;
       const { send } = this.#options;
       const sent = { ...key, location: key.location || PASSED_LOCATION };
-      if (this.#sent.push({ code: key.code, time }) > MOST_SENT) this.#sent.shift();
+      if (this.#sent.push({ code: key.code, location: sent.location, time }) > MOST_SENT) this.#sent.shift();
       heard = send('Input.dispatchKeyEvent', {
         type: key.text ? 'keyDown' : 'rawKeyDown',
         unmodifiedText: key.text,

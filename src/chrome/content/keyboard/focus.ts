@@ -74,6 +74,7 @@ const isOnButton = (target: EventTarget | null): target is Element =>
 /** Records a press on a button in the frame. */
 export function notePress({ target, timeStamp }: PointerEvent): void {
   if (!isOnButton(target)) return;
+  clearTimeout(looking); // what this press opens may take the keyboard, and people type for it right away
   pressed = performance.now();
   pressedAt = timeStamp;
 }

@@ -1,10 +1,19 @@
 /** The fields of the frame that commands open, each known by its command, and what is typed for a field that is not drawn yet. */
 import { passedOn, type TimedKey } from '../../../shared/page-key.ts';
 import { sharedTime } from '../../../shared/press-time.ts';
+import { navRef } from '../../state/refs.ts';
+import type { Dispatch } from '../../state/types.ts';
 import { AskedField, type FieldOptions } from './asked-field.ts';
+import { pressedSince } from './focus.ts';
 
 /** The address field, which many commands open. It covers all others. */
 export const ADDRESS = 'focus-omni';
+
+/** Opens the address field after a click. Until the field has the keyboard, the page may still get what is typed, and sends it here. */
+export function openAddress(dispatch: Dispatch): void {
+  navRef.current?.sendKeys(pressedSince());
+  dispatch({ ui: { cmdk: true } });
+}
 
 const fields = new Map<string, AskedField>();
 

@@ -13,8 +13,13 @@ import { isForNobody } from './under-question.ts';
 /** How long the visited page may take focus back on its own. After that, it was the user. */
 const CONTESTED_MS = 1200;
 const LOOK_MS = 60;
-/** Barcode scanners press the next key much sooner, and their Enter must not overtake a digit. Nobody types as fast. */
+/**
+ * Barcode scanners press the next key much sooner, and their Enter must not overtake a digit. Documents don't agree exactly on when a key was
+ * pressed, so which keys are next is only clear in a pause.
+ */
 const PAUSE_MS = 50;
+/** A key that is held down repeats without a pause. */
+const MOST_PAUSES = 10;
 
 /**
  * Waits until a field in the page has the caret. Pages without a field get focus after a moment anyway. Before the page's own scripts have
@@ -167,9 +172,11 @@ export class PageToCome {
   }
 
   async #handOver(view: GuestView, isAgain = false): Promise<void> {
+    const [first] = this.#typed;
+    if (first) view.sendKeys((this.#returnsSince = first.time));
     let since: number;
     do {
-      since = sharedTime();
+      since = await this.#pause();
       // Until the page has all of these, it may get the next key directly. That key comes back here and waits its turn.
       if (this.isTyped) {
         this.#returnsSince = since;
@@ -184,19 +191,29 @@ export class PageToCome {
         if (this.isTyped) await takesKeyboard(view);
       } else if (isAgain) {
         isAgain = false;
-        giveKeyboard(view.element, { isAstray: true });
+        giveForGood(view.element);
         await takesKeyboard(view);
       }
       const next = this.#takeUntil(since);
       for (const key of next) this.#press(key);
       if (next.length > 0) await isTold(view);
-      while (this.isOpen && !this.isTyped && performance.now() - this.#heardAt < PAUSE_MS) await delay(PAUSE_MS / 5);
     } while (this.isTyped);
     if (!this.isOpen) return;
     this.#isThere = true;
     keptAt = Number.NEGATIVE_INFINITY;
     view.keepKeys(since); // not from now on: the user may just have pressed a shortcut there that we have yet to hear about
     this.#ending = setTimeout(() => this.stop(), CONTESTED_MS);
+  }
+
+  /** Waits until no key has come for a moment, and returns a time within that moment. */
+  async #pause(): Promise<number> {
+    if (!this.isTyped) return sharedTime();
+    for (let pauses = 0; pauses < MOST_PAUSES; pauses++) {
+      const left = this.#heardAt + PAUSE_MS - performance.now();
+      if (left <= 0) break;
+      await delay(left);
+    }
+    return sharedTime() - PAUSE_MS / 2;
   }
 
   #takeUntil(time: number): TimedKey[] {
@@ -238,6 +255,7 @@ function giveForGood(element: HTMLElement): void {
     if (document.activeElement !== element) stop();
     else if (document.hasFocus()) giveKeyboard(element, { isAstray: true });
   });
+  addEventListener('pointerdown', stop, { once: true, capture: true }); // the user now wants something else
 }
 
 function lookAgain(look: () => void): () => void {
