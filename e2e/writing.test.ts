@@ -291,6 +291,29 @@ test('a letter in a popup is there again when the page opens it after a crash, u
   expect(await last.run('note.value')).toBe('');
 });
 
+test('the answers of a form’s first page are there again for who goes back after a crash on the second one', async () => {
+  const app = await sharedApp('https://alpha.test/steps');
+  const frame = await app.window();
+  const page = await app.tab('/steps');
+  const write = async (step: Page, words: string) => {
+    await step.click('textarea');
+    await step.type(words);
+    await step.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
+  };
+  await write(page, 'Penicillin, latex');
+  await page.run("location.href = '/steps?2'");
+  const second = await app.tab('/steps?2');
+  await write(second, 'Two strokes in May');
+  second.crash();
+  await frame.click('.trouble.crashed button');
+  await (await app.tab('/steps?2')).until("document.querySelector('textarea').value === 'Two strokes in May'");
+  await frame.press('Alt+ArrowLeft');
+  await frame.click('text=Leave');
+  await (await app.tab('/steps')).until(
+    "location.search === '' && document.querySelector('textarea').value === 'Penicillin, latex'",
+  );
+});
+
 test('new blocks of an editor are restored below the ones that it has saved', async () => {
   const app = await sharedApp('https://alpha.test/blocks');
   const page = await app.tab('/blocks');

@@ -15,6 +15,8 @@ import { inPopup, LastLetters, tabWith, type Words } from './last-letters.ts';
 
 /** In characters, for all tabs of a window. The least recently edited ones are dropped first. */
 const MOST_TEXT = 10_000_000;
+/** In characters, for each page behind the one in a tab. */
+const MOST_BEHIND = 20_000;
 const MOST_TRIES = 15;
 const RETRY_MS = 100;
 /** The load was stopped, and the page at hand stays. */
@@ -177,6 +179,7 @@ function follow(context: ShellWindowContext, page: Contents): void {
   const tabOf = () => tabs.get(page) ?? '';
   let isInterrupted = false;
   let isStep = false;
+  let newest = {};
   let isByPage = false;
   let pressedAt = Number.NEGATIVE_INFINITY;
   let isUnasked = false;
@@ -215,8 +218,14 @@ function follow(context: ShellWindowContext, page: Contents): void {
     letter.isSent = false;
   });
   page.on('committed', ({ url, mainFrame, sameDocument, remembered }) => {
+    if (!mainFrame) return;
     const letter = letters.of(context).get(tabOf());
-    if (!letter || !mainFrame) return;
+    if (!sameDocument) {
+      if (letter && letter.page === page && !letter.isLeft) putBehind(context, tabOf(), letter, url);
+      const document = (newest = {});
+      if (letter?.url !== url) giveBehind(context, page, url, { isStep, remembered }, () => newest === document);
+    }
+    if (!letter) return;
     if (!sameDocument && !letter.isLeft && isByPage) {
       if (letter.isRefused)
         letter.isSent = true; // it may have gone to its login
@@ -290,7 +299,10 @@ async function arrived(context: ShellWindowContext, page: Contents, url: string,
   const wasOwed = letter.isOwed === true || letter.fields.some(isWaiting);
   const comesBack = isSame || letter.page !== page || wasOwed;
   const isOpen = isSent || (letter.isCut === true && !comesBack);
-  if (!isOther && !isOpen && !comesBack) return forget(context, tabId);
+  if (!isOther && !isOpen && !comesBack) {
+    lastOf(context).forgetBehind(tabId, url);
+    return forget(context, tabId);
+  }
   const isOwed = wasOwed || (comesBack && asked.get(page) === letter.url); // the server may have led on to its login
   const document = {};
   Object.assign(letter, { page, document, isLeft: isOther || isOpen, isSent, isOwed, isCut: false });
@@ -319,6 +331,40 @@ async function arrived(context: ShellWindowContext, page: Contents, url: string,
   if (page.loading) page.once('stop-loading', giveBack);
   else void giveBack();
 }
+
+/**
+ * The engine fills in the pages behind this one when the user goes back, but only until it ends. The page of a form with several steps may
+ * always have the same address.
+ */
+function putBehind(
+  context: ShellWindowContext,
+  tabId: string,
+  { url, fields, member, isSent = false }: Letter,
+  next: string,
+): void {
+  if (url === next && !isSent) return;
+  const left = fields.filter((field) => !field.is && !(isSent && isRich(field)));
+  if (left.length > 0 && sizeOf(left) <= MOST_BEHIND)
+    lastOf(context).putBehind(tabId, { url, fields: left, ...(member && { member }) });
+}
+
+/** Gives a page from the tab's history what was written there. The engine fills in plain fields itself, unless it has forgotten the page. */
+function giveBehind(
+  context: ShellWindowContext,
+  page: Contents,
+  url: string,
+  { isStep, remembered = false }: { isStep: boolean; remembered?: boolean },
+  isWanted: () => boolean,
+): void {
+  const words = isStep || remembered ? lastOf(context).behind(tabs.get(page) ?? '', url) : undefined;
+  const fields = words?.fields.filter((field) => remembered || isRich(field)) ?? [];
+  const member = memberOf(context, url);
+  if (fields.length === 0 || (member && member !== words?.member)) return;
+  const give = () => void keepWriting(page, fields, isWanted);
+  if (page.loading) page.once('stop-loading', give);
+  else give();
+}
+const isRich = ({ called }: WrittenField): boolean => called.startsWith('text|');
 
 const isWaiting = (field: WrittenField): boolean => field.is === 'waiting';
 

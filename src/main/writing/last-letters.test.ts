@@ -24,6 +24,7 @@ test('each window gets back what was typed in its own page of a tab, and a new o
   before.set('t1', 'closed', letter('/other'));
   before.delete('t1', 'none');
   before.set(inPopup('t1'), 'left', letter('/mail'));
+  before.putBehind('t1', letter('/first-page'));
   before.close();
 
   const after = open();
@@ -39,6 +40,7 @@ test('each window gets back what was typed in its own page of a tab, and a new o
   after.closing('t1', 'entry');
   after.reopen('t2', 'entry');
   expect(after.take(inPopup('t2'), 'left')).toMatchObject({ url: '/mail' });
+  expect(after.behind('t2', '/first-page')).toMatchObject({ url: '/first-page' });
   after.close();
   rmSync(folder, { recursive: true });
 });

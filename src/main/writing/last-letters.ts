@@ -17,8 +17,13 @@ const OVER = ' popup';
 export const inPopup = (id: string): string => id + OVER;
 export const tabWith = (id: string): string => id.split(OVER)[0]!;
 
+/** `closed`: the tab can be reopened from this entry. `isBehind`: the tab has gone on from its page. */
+type Stored = [tabId: string, Words & { windowId?: string; closed?: string; isBehind?: boolean }];
+
 const DELAY_MS = 2000;
 const MOST_CLOSED = 50;
+/** Pages for each tab. */
+const MOST_BEHIND = 10;
 
 export class LastLetters {
   readonly #file: string | null;
@@ -27,6 +32,8 @@ export class LastLetters {
   readonly #isTab: (tabId: string) => boolean;
   /** By tab, oldest first. Each window has a page of its own for the tab. */
   readonly #letters = new Map<string, Letter[]>();
+  /** What was written in pages from which each tab has gone on, oldest first. */
+  readonly #behind = new Map<string, Words[]>();
   /** The entries from which closed tabs can be reopened, by tab, oldest first. */
   readonly #closed = new Map<string, string>();
   readonly #writer: FileWriter | null;
@@ -37,9 +44,14 @@ export class LastLetters {
     this.#secrets = secrets;
     this.#isTab = isTab;
     const sealed = () => {
-      const letters = [...this.#letters].flatMap(([tabId, ofTab]) =>
-        ofTab.map(({ isLeft: _, ...letter }) => [tabId, { ...letter, closed: this.#closed.get(tabWith(tabId)) }]),
+      const letters: Stored[] = [...this.#letters].flatMap(([tabId, ofTab]) =>
+        ofTab.map(
+          ({ isLeft: _, ...letter }): Stored => [tabId, { ...letter, closed: this.#closed.get(tabWith(tabId)) }],
+        ),
       );
+      for (const [tabId, behind] of this.#behind)
+        for (const words of behind)
+          letters.push([tabId, { ...words, isBehind: true, closed: this.#closed.get(tabWith(tabId)) }]);
       return { sealed: Buffer.from(secrets.encrypt(JSON.stringify(letters))).toString('base64') };
     };
     this.#writer = file ? createFileWriter(file, sealed, { delayMs: DELAY_MS, secret: true }) : null;
@@ -67,6 +79,27 @@ export class LastLetters {
     return letter;
   }
 
+  /** The tab has gone on to another page. */
+  putBehind(tabId: string, words: Words): void {
+    this.#read();
+    this.#behind.set(tabId, [...this.#otherBehind(tabId, words.url), words].slice(-MOST_BEHIND));
+    this.#save();
+  }
+
+  behind(tabId: string, url: string): Words | undefined {
+    this.#read();
+    return this.#behind.get(tabId)?.find((one) => one.url === url);
+  }
+
+  forgetBehind(tabId: string, url: string): void {
+    if (!this.behind(tabId, url)) return;
+    this.#behind.set(tabId, this.#otherBehind(tabId, url));
+    this.#save();
+  }
+
+  #otherBehind = (tabId: string, url: string): Words[] =>
+    (this.#behind.get(tabId) ?? []).filter((one) => one.url !== url);
+
   /** The tab closes, but the user can reopen it. */
   closing(tabId: string, entry: string): void {
     this.#read();
@@ -79,14 +112,20 @@ export class LastLetters {
   reopen(tabId: string, entry: string): void {
     this.#read();
     const before = this.#closed.entries().find(([, closed]) => closed === entry)?.[0];
-    const ids = [...this.#letters.keys()].filter((id) => tabWith(id) === before);
+    const ids = [...this.#letters.keys(), ...this.#behind.keys()].filter((id) => tabWith(id) === before);
     if (before === undefined || ids.length === 0) return;
     this.#closed.delete(before);
     this.#closed.set(tabId, entry); // the list of tabs may learn of it only later
-    for (const id of ids) {
-      const letters = this.#of(id).map((letter) => ({ ...letter, isLeft: true }));
+    for (const id of new Set(ids)) {
+      const [letters, behind] = [this.#of(id), this.#behind.get(id)];
       this.#letters.delete(id);
-      this.#keep(id.replace(before, tabId), letters);
+      this.#behind.delete(id);
+      const newId = id.replace(before, tabId);
+      this.#keep(
+        newId,
+        letters.map((letter) => ({ ...letter, isLeft: true })),
+      );
+      if (behind) this.#behind.set(newId, behind);
     }
     this.#save();
   }
@@ -94,6 +133,7 @@ export class LastLetters {
   forgetClosed(): void {
     this.#read();
     this.#closed.clear();
+    this.#behind.clear(); // nobody who goes back later should find it
     this.#save();
   }
 
@@ -121,8 +161,10 @@ export class LastLetters {
   }
 
   #save(): void {
+    const isGone = (tabId: string) => !this.#isTab(tabWith(tabId)) && !this.#closed.has(tabWith(tabId));
+    for (const tabId of this.#behind.keys()) if (isGone(tabId)) this.#behind.delete(tabId);
     for (const [tabId, letters] of this.#letters)
-      if (!this.#isTab(tabWith(tabId)) && !this.#closed.has(tabWith(tabId)))
+      if (isGone(tabId))
         this.#keep(
           tabId,
           letters.filter(({ isLeft }) => !isLeft),
@@ -136,15 +178,13 @@ export class LastLetters {
     this.#isRead = true;
     const letters = readJson(this.#file, (content) => {
       const { sealed } = content as { sealed: string };
-      return JSON.parse(this.#secrets.decrypt(Buffer.from(sealed, 'base64'))) as [
-        string,
-        Words & { windowId?: string; closed?: string },
-      ][];
+      return JSON.parse(this.#secrets.decrypt(Buffer.from(sealed, 'base64'))) as Stored[];
     });
     const written = new Set(this.#letters.keys());
-    for (const [tabId, { closed, windowId = '', ...words }] of letters ?? []) {
-      if (written.has(tabId)) continue;
+    for (const [tabId, { closed, windowId = '', isBehind, ...words }] of letters ?? []) {
       if (closed) this.#closed.set(tabWith(tabId), closed);
+      if (isBehind) this.#behind.set(tabId, [...(this.#behind.get(tabId) ?? []), words]);
+      if (isBehind || written.has(tabId)) continue;
       this.#keep(tabId, [...this.#of(tabId), { ...words, windowId, isLeft: true }]);
     }
   }
