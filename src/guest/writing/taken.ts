@@ -4,10 +4,11 @@
  */
 import { REFUSED } from '../../shared/guest-wire.ts';
 import { report } from '../report.ts';
+import { placeInUse } from './caret.ts';
 import { isInSight } from './cells.ts';
 import { wordsOf } from './ears.ts';
 import { isInStorage } from './stored.ts';
-import { placeOf } from './written.ts';
+import { placeOf, textOf, written } from './written.ts';
 
 declare global {
   /** Shared with scripts that load later. `at`: on the document's clock. */
@@ -25,23 +26,33 @@ const EARLY_MS = 200;
 const TERMINAL = '[aria-multiline=false]';
 
 export function noteTaken(): void {
+  let isOwnDrag = false;
   const hear = (event: Event) => {
-    const [target] = event.composedPath();
-    const place = placeOf(target);
+    const place = placeOf(event.composedPath()[0]);
     if (!event.isTrusted || (place && (place.matches(TERMINAL) || isInSight(place)))) return;
+    if (event.type === 'drop' && isOwnDrag) return; // it has only been moved
     const words = wordsOf(event).slice(0, MOST_TEXT);
     const lines = linesOf(words);
-    if (lines.length === 0 || (event.type === 'drop' && onPage(lines).length > 0)) return; // it has only been moved
+    if (lines.length === 0) return;
     const at = performance.now(); // the page may send it right away
     setTimeout(() => {
       if (!place && !event.defaultPrevented) return;
-      const before = globalThis.quibSavedWriting?.() ? [] : (globalThis.quibTaken ?? []);
-      const taken = { at, words, path: location.pathname, isFirst: !globalThis.quibSavedWriting };
-      globalThis.quibTaken = [...before.slice(1 - MOST_TAKEN), taken];
+      const field = placeInUse();
+      const isInField = field !== null && isInSight(field) && textOf(field).includes(lines[0]!.trim());
+      // Chats take what is pasted anywhere into their field, which the user may empty or send.
+      if (isInField && !written().has(field)) written().set(field, '');
+      if (!isInField) {
+        const before = globalThis.quibSavedWriting?.() ? [] : (globalThis.quibTaken ?? []);
+        const taken = { at, words, path: location.pathname, isFirst: !globalThis.quibSavedWriting };
+        globalThis.quibTaken = [...before.slice(1 - MOST_TAKEN), taken];
+      }
       report('quib:written');
     });
   };
-  for (const name of ['paste', 'drop']) addEventListener(name, hear, { capture: true, passive: true });
+  const options = { capture: true, passive: true };
+  for (const name of ['paste', 'drop']) addEventListener(name, hear, options);
+  for (const name of ['dragstart', 'dragend'])
+    addEventListener(name, () => (isOwnDrag = name === 'dragstart'), options);
 }
 
 /** How much of it would be lost with the page. Pages also ignore what is pasted, or search for it. */
