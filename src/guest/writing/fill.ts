@@ -1,6 +1,7 @@
 /** What a field contains, and how it is restored so that the page notices. */
 import { setValue } from '../passwords/fields.ts';
 import type { WrittenField } from '../../shared/writing.ts';
+import { placeInUse } from './caret.ts';
 import { type Place, textOf } from './written.ts';
 
 const BOX = '[type=checkbox], [type=radio]';
@@ -107,7 +108,7 @@ async function fillRich(place: Place, markup: string, isCalm: () => boolean, isB
   put(select);
   if (!isEmpty) {
     await new Promise((resolve) => setTimeout(resolve, SELECTING_MS));
-    if (!isCalm() || own.activeElement !== place) {
+    if (!isCalm() || placeInUse() !== place) {
       giveBack();
       return false;
     }
