@@ -122,15 +122,14 @@ export class PartitionCookies extends Emitter<{ changed: [Change]; unread: [] }>
     else if (this.#source.hasStorage()) await this.#source.borrow(work);
   }
 
-  /** The partition's mark is missing. Returns whether the engine has dropped it, with all other cookies, because it could not read them. */
-  noteUnread(): boolean {
-    const isUnread = this.#source.hasKept();
-    if (isUnread && !this.unread) {
-      this.unread = true;
-      this.emit('unread');
-    }
-    return isUnread;
-  }
+  /** Whether the partition has had cookies that the engine could read. */
+  wasMarked = (): boolean => this.#source.hasKept();
+
+  noteUnread = (): void => {
+    if (this.unread) return;
+    this.unread = true;
+    this.emit('unread');
+  };
 
   /** All cookies were deleted on purpose. */
   forgetKept(): void {

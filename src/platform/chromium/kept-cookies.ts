@@ -7,7 +7,7 @@ import { copyFileSync, existsSync, renameSync, rmSync } from 'node:fs';
 import type { DatabaseSync } from 'node:sqlite';
 import { join } from 'node:path';
 import { allPartitions, foldersOf } from './partition-files.ts';
-import { MARK, MARK_HOST } from './partition-mark.ts';
+import { MARK, MARK_HOST, SURELY_READ } from './partition-mark.ts';
 
 type Place = { domain: string; name: string; path: string };
 
@@ -53,7 +53,7 @@ function settle(file: string, copy: string): void {
   let [from, to] = [file, copy];
   {
     using cookies = open(file);
-    if (!cookies.prepare('SELECT 1 FROM cookies WHERE host_key = ? AND name = ?').get(MARK_HOST, MARK.read)) {
+    if (!isRead(cookies)) {
       if (bringBack(cookies, copy)) return;
       [from, to] = [copy, file];
     }
@@ -65,6 +65,10 @@ function settle(file: string, copy: string): void {
     rmSync(`${to}.new`, { force: true });
   }
 }
+
+const isRead = (cookies: DatabaseSync): boolean =>
+  cookies.prepare('SELECT 1 FROM cookies WHERE host_key = ? AND name = ?').get(MARK_HOST, MARK.read) !== undefined ||
+  Number(cookies.prepare('SELECT count(*) AS count FROM cookies').get()?.count) >= SURELY_READ;
 
 /** Adds what is missing, since the user may have signed in somewhere in the meantime. False if an update has changed the engine's tables. */
 function bringBack(cookies: DatabaseSync, copy: string): boolean {

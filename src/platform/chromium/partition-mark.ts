@@ -11,12 +11,21 @@ const ADDRESS = `https://${MARK_HOST}/`;
 export const MARK = { read: 'partition', unread: 'unread' } as const;
 const YEARS = 10 * 365 * 86_400;
 
-/** `isNew` is called if there is no mark yet: whether this is the first one ever. */
-export async function isOfPartition(command: Send, partition: string, isNew: () => boolean): Promise<boolean> {
+/** The engine drops the least used cookies, and thus perhaps the mark, once there are thousands. So with this many, it can read them. */
+export const SURELY_READ = 1000;
+
+/** `wasMarked`: whether the partition has had a mark before. `noteUnread` is called if the engine has dropped that with all other cookies. */
+export async function isOfPartition(
+  command: Send,
+  partition: string,
+  { wasMarked, noteUnread }: { wasMarked(): boolean; noteUnread(): void },
+): Promise<boolean> {
   const { cookies } = await command('Network.getCookies', { urls: [ADDRESS] });
   if (cookies.length) return cookies[0].value === encodeURIComponent(partition);
+  const isUnread = wasMarked() && (await command('Network.getAllCookies')).cookies.length < SURELY_READ;
+  if (isUnread) noteUnread();
   await command('Network.setCookie', {
-    name: isNew() ? MARK.read : MARK.unread,
+    name: isUnread ? MARK.unread : MARK.read,
     value: encodeURIComponent(partition),
     url: ADDRESS,
     secure: true,
