@@ -108,6 +108,13 @@ test("pointer lock can be allowed with the keyboard, and blocked again in the si
   await page.run('document.exitPointerLock()');
   await page.until('document.pointerLockElement === null');
 
+  await page.run('onbeforeunload = (event) => event.preventDefault(); 0');
+  await page.press('Control+r');
+  await frame.until("[...document.querySelectorAll('.page-dialog')].some((box) => box.checkVisibility())");
+  const locks = () => page.run("play.requestPointerLock().then(() => 'locked', ({ name }) => name)");
+  expect(await locks()).toBe('NotAllowedError'); // the user needs the mouse to leave
+  await frame.click('.page-dialog .primary');
+
   await page.click('#play', { button: 'right' });
   // For a moment, Chromium 156 still gives clicks to a page that has left full screen.
   await until(async () => {

@@ -6,14 +6,20 @@ import { habitualCommand, keyToCommand, opensWindow } from '../../shared/keys.ts
 import type { LockedInput } from '../../shared/page-questions.ts';
 import { isMac } from '../ui/keys.ts';
 import { isPageCovered } from '../ui/page-covered.ts';
+import { answerField } from './page-dialog.ts';
 
 type Hear = (input: LockedInput) => void;
 
 const MOUSE = ['mousemove', 'mousedown', 'mouseup', 'wheel'];
 const KEYS = ['keydown', 'keyup'];
 
+const isAsked = (element: HTMLElement) => answerField(element.parentElement!) !== null;
+/** A question or the address field is open over the page, and the user needs the mouse there. */
+const isNeededHere = (element: HTMLElement) => isPageCovered() || isAsked(element);
+
 /** `keeps`: whether the page gets a key even if it belongs to a shortcut. */
 export function lockPointer(element: HTMLElement, hear: Hear, keeps: (code: string) => boolean): void {
+  if (isAsked(element)) return hear({ state: 'free' }); // or the page could keep its user from leaving it
   element.requestPointerLock().then(
     () => {
       passOn(element, hear, keeps);
@@ -44,17 +50,16 @@ function passOn(element: HTMLElement, hear: Hear, keeps: (code: string) => boole
   const end = new AbortController();
   const options = { capture: true, passive: false, signal: end.signal };
   const isOurs = () => document.pointerLockElement === element;
-  /** A question or the address field has opened over the page. */
-  const isNeededHere = () => {
-    const isCovered = isPageCovered();
-    if (isCovered) document.exitPointerLock();
-    return isCovered;
+  const isReturned = () => {
+    const isNeeded = isNeededHere(element);
+    if (isNeeded) document.exitPointerLock();
+    return isNeeded;
   };
   for (const type of MOUSE)
     addEventListener(
       type,
       (event) => {
-        if (!isOurs() || isNeededHere()) return;
+        if (!isOurs() || isReturned()) return;
         stop(event);
         hear({ mouse: mouseOf(event as WheelEvent) });
       },
@@ -66,7 +71,7 @@ function passOn(element: HTMLElement, hear: Hear, keeps: (code: string) => boole
       (event) => {
         const pressed = event as KeyboardEvent;
         const isCommand = type === 'keydown' && isShortcut(pressed) && !keeps(pressed.code);
-        if (!isOurs() || isNeededHere() || isCommand) return;
+        if (!isOurs() || isReturned() || isCommand) return;
         stop(event);
         if (type === 'keydown') held.set(pressed.code, pressed);
         else held.delete(pressed.code);
@@ -81,7 +86,7 @@ function passOn(element: HTMLElement, hear: Hear, keeps: (code: string) => boole
       end.abort();
       for (const key of held.values()) hear({ key: { ...keyOf(key), type: 'keyup' } }); // another window may hear of their end
       hear({ state: 'free' });
-      if (!isPageCovered()) element.focus();
+      if (!isNeededHere(element)) element.focus();
     },
     { signal: end.signal },
   );
