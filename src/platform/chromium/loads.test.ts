@@ -58,3 +58,18 @@ test('a form that is sent again before the site has answered is still loading, u
   aborted();
   expect(told).toEqual(['start-loading', 'failed-load', 'failed-load', 'stop-loading']);
 });
+
+test('a page that changes its address many times at once holds up neither its events nor the way back', async () => {
+  vi.useFakeTimers(); // nothing may wait for time to pass
+  const addresses = Array.from({ length: 30 }, (_, step) => `https://alpha.test/?${step}`);
+  const told: unknown[] = [];
+  const loads = new Loads({
+    send: async () => ({ entries: addresses.map((url, id) => ({ id, url })), currentIndex: 29 }),
+    emit: (...[, details]: unknown[]) => void told.push((details as { url: string }).url),
+    retries: () => false,
+  });
+  for (const address of addresses) loads.moved(address);
+  expect(await loads.step(-1)).toEqual({ id: 28, url: addresses[28] });
+  expect(told).toEqual(addresses);
+  vi.useRealTimers();
+});

@@ -68,6 +68,8 @@ export class Loads {
   #asksWithForm = false;
   #posting = false;
   readonly #past = new TabPast();
+  /** How many addresses the tab has arrived at. */
+  #arrivals = 0;
   /** A step whose page is to be the only entry in the engine's history. */
   #alone: (Step & { address: string }) | null = null;
   /** A frame in the page has navigated since the history was read, which may have added an entry. */
@@ -312,6 +314,7 @@ export class Loads {
   /** The page's process reports a new document a moment before the engine adds it to the history. */
   #readHistory(address: string, alone: Step | null): void {
     const before = this.#past.current?.id;
+    const arrival = ++this.#arrivals;
     this.#then(async () => {
       const asked = Date.now();
       for (let tries = 1; ; tries++) {
@@ -319,7 +322,8 @@ export class Loads {
         const answer = await this.#host.send('Page.getNavigationHistory').catch(() => null);
         const current = answer?.entries[answer.currentIndex];
         const isNew = current?.url === address && (current.id !== before || tries > 2);
-        if (!isNew && (!answer || /^https?:/.test(address)) && Date.now() - asked < HISTORY_MS) {
+        const isOvertaken = !alone && arrival !== this.#arrivals; // the page has moved on, so its address will never be the current one
+        if (!isNew && !isOvertaken && (!answer || /^https?:/.test(address)) && Date.now() - asked < HISTORY_MS) {
           await delay(2 ** tries);
           continue;
         }
