@@ -25,9 +25,13 @@ test('pages get a file that someone chooses, and all files of a folder with thei
   };
   const heard = (text: string) => page.until(`log.textContent.includes(${JSON.stringify(text)})`);
 
+  await page.run("file.addEventListener('cancel', () => { file.title = navigator.userActivation.isActive; }); 0");
   const chooser = await choose('#file', join(album, 'gone.png'));
   await chooser.until("problem.textContent.includes('no file')");
   await chooser.press('Escape');
+  // `run` would count as a click. A page that still has one could open the next dialog at once, forever.
+  const told = async () => (await page.send('Runtime.evaluate', { expression: 'file.title' })).result.value;
+  expect(await until(told, 'the end of the dialog')).toBe('false');
   await heard('cancel file');
   await choose('#file', join(album, 'one.png'));
   await heard('change file one.png');

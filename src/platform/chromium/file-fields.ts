@@ -67,14 +67,15 @@ export class FileFields {
     const executionContextId = page.ourWorldIn(frameId)?.contextId;
     const { object } = await send('DOM.resolveNode', { backendNodeId, executionContextId });
     const { objectId } = object; // keeps the field, even if the page has only created it to open the dialog
-    const inField = async (functionDeclaration: string) => {
-      const call = { objectId, functionDeclaration, returnByValue: true, userGesture: true };
+    // Each gesture lets the page open the next dialog: it could do so forever, and nobody would get back to the window.
+    const inField = async (functionDeclaration: string, { gesture = false } = {}) => {
+      const call = { objectId, functionDeclaration, returnByValue: true, userGesture: gesture };
       return (await send('Runtime.callFunctionOn', call)).result.value;
     };
     if (!this.commandFor(page.session.partition)) {
       // The page is older than our knowledge of the desktop.
       page.sendToFrames(HOLD.method, { enabled: false });
-      return inField('function () { this.showPicker(); }');
+      return inField('function () { this.showPicker(); }', { gesture: true });
     }
     const { accept, isFolder } = await inField(
       'function () { return { accept: this.accept, isFolder: this.webkitdirectory }; }',
