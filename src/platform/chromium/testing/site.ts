@@ -197,6 +197,7 @@ async function buildTestPage(dist: string): Promise<void> {
       logLevel: 'error',
       root,
       publicDir: false,
+      define: { 'process.env.NODE_ENV': '"production"' }, // React asks for it
       build: {
         target: 'esnext',
         outDir,
