@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startMain } from '../shell/testing/main.ts';
-import { openPage } from './index.ts';
+import { openPage, showNews } from './index.ts';
 
 test("an account's page opens in its own window, even if only another account has one", async () => {
   await using main = startMain();
@@ -10,4 +10,36 @@ test("an account's page opens in its own window, even if only another account ha
   main.told(bobs);
   openPage(main.shell, identities.default, 'https://alpha.test/');
   expect([main.told(bobs), windows.ofIdentity(identities.default.id).length]).toEqual([[], 1]);
+});
+
+test('news for a window that fills the screen goes to the desktop, or waits if the desktop shows none', async () => {
+  await using main = startMain();
+  const { identities } = main.shell;
+  const { platform } = main;
+  const window = await main.open();
+  const fill = async (on: boolean) => {
+    window.setFullscreen(on);
+    await new Promise(setImmediate);
+  };
+  const news = { from: 'Chat', title: 'Mira', body: 'This customer pays more' };
+  const cards = () => main.told(window).filter(({ channel }) => channel === 'vantle:toast');
+  await fill(true);
+
+  const { notifications } = platform;
+  const onDesktop: string[] = [];
+  const show = async ({ title }: { title: string }) => {
+    onDesktop.push(title);
+    return { on: () => () => {}, close() {} };
+  };
+  Object.assign(platform, { notifications: { supported: true, show } });
+  await showNews(main.shell, identities.default, news);
+  expect([onDesktop, cards()]).toEqual([['Mira'], []]);
+
+  Object.assign(platform, { notifications });
+  await showNews(main.shell, identities.default, news);
+  const takeBack = await showNews(main.shell, identities.default, { ...news, title: 'A mistake' });
+  takeBack();
+  expect(cards()).toEqual([]);
+  await fill(false);
+  expect(cards()).toMatchObject([{ title: 'Mira', lifetime: 'sticky' }]);
 });
