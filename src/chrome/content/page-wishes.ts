@@ -60,9 +60,15 @@ export class PageWishes {
       const { url, isTopLevel } = event as Event & { url: string; isTopLevel: boolean };
       if (isTopLevel) this.#committed = url;
     });
-    element.addEventListener('permissionrequest', (event) => this.#permission(event as PermissionEvent));
-    element.addEventListener('dialog', (event) => void this.#question(event as DialogEvent));
-    element.addEventListener('newwindow', (event) => this.#window(event as NewWindowEvent));
+    // An endless loop of questions outlasts its element for a moment. Chromium 156 crashes the whole window if such a late one is answered.
+    const hear = (name: string, act: (event: Event) => unknown) =>
+      element.addEventListener(name, (event) => {
+        event.preventDefault();
+        if (guest.isThere()) act(event);
+      });
+    hear('permissionrequest', (event) => this.#permission(event as PermissionEvent));
+    hear('dialog', (event) => this.#question(event as DialogEvent));
+    hear('newwindow', (event) => this.#window(event as NewWindowEvent));
   }
 
   answerPermission({ id, allow }: { id: number; allow: boolean }): void {
@@ -79,7 +85,6 @@ export class PageWishes {
   }
 
   #permission(event: PermissionEvent): void {
-    event.preventDefault();
     const { permission, url, origin, request } = event;
     // a user who clicks a file and closes the tab right away still wants the file
     if (this.rests && permission !== 'download') return request.deny();
@@ -88,7 +93,6 @@ export class PageWishes {
   }
 
   async #question(event: DialogEvent): Promise<void> {
-    event.preventDefault();
     const { messageType: kind, messageText: text, url, defaultPromptText: initial = '', dialog } = event;
     if (this.rests) return dialog.cancel();
     // Like other browsers, we show no questions from other sites' frames. An "about:" address doesn't say whose frame asks; the main
@@ -122,7 +126,6 @@ export class PageWishes {
   }
 
   #window(event: NewWindowEvent): void {
-    event.preventDefault();
     const { window, targetUrl: url, windowOpenDisposition: disposition } = event;
     if (this.rests) return window.discard();
     this.#windows.set(++this.#last, window);
