@@ -218,6 +218,8 @@ test('a window with unsaved text stays open and unchanged until the user agrees 
   for (const close of ways) {
     await close();
     await asked();
+    await close(); // the key is held, or the button clicked twice
+    await frame.run('new Promise((resolve) => setTimeout(resolve, 1000))');
     await frame.press('Enter');
     await frame.until("!document.querySelector('.page-dialog')");
     expect(await app.windows()).toHaveLength(2);

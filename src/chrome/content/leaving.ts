@@ -8,6 +8,7 @@ import { dockOf, selectTab } from '../state/app-model.ts';
 import { say } from '../state/command.ts';
 import type { ChromeStore } from '../state/store.ts';
 import type { KeyboardTurn } from './keyboard/turn.ts';
+import { isAskedToLeave } from './page-dialog.ts';
 import type { End } from './page-work.ts';
 import type { TabPage } from './tab-page.ts';
 
@@ -30,6 +31,16 @@ export class Leaving {
 
   mayClose(tabIds: string[], end: End = 'tab', asking = () => {}): Promise<boolean> | null {
     const { store } = this.#pages;
+    const show = ({ tabId }: TabPage) => {
+      asking();
+      store.dispatch(selectTab(dockOf(store.getState()), tabId));
+    };
+    // Closing a tab again answers its question, since the tab can be brought back. A window can't, and its key may just be held down.
+    const asked = tabIds.map((id) => this.#pages.of(id)).find((page) => page && isAskedToLeave(page.frame));
+    if (asked && end !== 'tab') {
+      show(asked);
+      return Promise.resolve(false);
+    }
     const pages = tabIds.flatMap((id) => {
       const page = this.#pages.of(id);
       const given = page ? this.#pages.keyboard.giveAll(page) : null;
@@ -39,11 +50,7 @@ export class Leaving {
     return (async () => {
       for (const { page, given } of pages) {
         await given;
-        const show = () => {
-          asking();
-          store.dispatch(selectTab(dockOf(store.getState()), page.tabId));
-        };
-        if (!(await page.mayEnd(show, end))) return false;
+        if (!(await page.mayEnd(() => show(page), end))) return false;
       }
       return true;
     })();
