@@ -122,6 +122,26 @@ test('rich text is restored on return, asked about before it is lost, and not re
   expect(await again.run('text.innerText')).toBe('');
 });
 
+test('a letter with a large photo asks before the photo is lost, and its text is restored on return', async () => {
+  const app = await sharedApp(LETTER);
+  const frame = await app.window();
+  const page = await app.tab('/letter');
+  await page.run("text.insertAdjacentHTML('afterend', '<a id=away href=/page?title=Elsewhere>Away</a>')");
+  await page.click('#text');
+  await page.type('The bath:');
+  await page.run(
+    "text.insertAdjacentHTML('beforeend', `<img width=9 src='data:image/png;base64,${'aB3/'.repeat(3e6)}'>`)",
+  );
+  await page.press('End');
+  await page.type(' and');
+  await page.click('#away');
+  await frame.until("document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?')");
+  await frame.click('text=Leave');
+  await app.tab('Elsewhere');
+  await frame.press('Alt+ArrowLeft');
+  await page.until("location.pathname === '/letter' && /^The bath:\\sand$/.test(text.innerText)");
+});
+
 test('a letter that was sent without a network is there again, also for who went back to it before the network was', async () => {
   const app = await sharedApp(LETTER);
   const frame = await app.window();

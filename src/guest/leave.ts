@@ -10,6 +10,7 @@ import { hasSentFile, hearOfUploads, isUploading } from './uploads.ts';
 import { lettersInCells, noteCells } from './writing/cells.ts';
 import { isHiddenEar, writtenIn } from './writing/ears.ts';
 import { hasMovedText } from './writing/moved.ts';
+import { hasPictures } from './writing/pictures.ts';
 import { FORM_TEXT, isInStorage } from './writing/stored.ts';
 import { lettersTaken, noteTaken } from './writing/taken.ts';
 import { noteWriting, type Place, UPLOADED, written } from './writing/written.ts';
@@ -45,13 +46,14 @@ export function tellEndOnce(): void {
 
 export function guardWork(): void {
   // A closed tab can be brought back as it was, unless its camera or microphone was on. After a while, the text in its fields can, but neither a
-  // changed PDF nor the text in an editor that renders it itself.
+  // changed PDF, nor photos in a letter, nor the text in an editor that renders it itself.
   globalThis.quibMinds = (way) =>
     !staysHere(way) &&
     (wantsToStay() ||
       isUploading() ||
       unsavedRecordings().includes('live') ||
       isLongText(texts().filter(isHiddenEar)) ||
+      hasPictures() ||
       isChangedPdf());
   globalThis.quibHoldsWork = () =>
     wantsToStay() || isUploading() || hasFilledField() || unsavedRecordings().length > 0 || isChangedPdf();
@@ -81,8 +83,8 @@ export function guardWork(): void {
     )
       return;
     // Pages go on by themselves after an upload, and people click twice to send a form.
-    const endsUpload = userInitiated && !formData && isUploading();
-    if ((wantsToStay() || endsUpload) && !confirm(navigationType === 'reload' ? RELOAD_QUESTION : LEAVE_QUESTION))
+    const endsWork = userInitiated && !formData && (isUploading() || hasPictures());
+    if ((wantsToStay() || endsWork) && !confirm(navigationType === 'reload' ? RELOAD_QUESTION : LEAVE_QUESTION))
       event.preventDefault();
   });
 }
@@ -138,6 +140,7 @@ const hasFilledField = (): boolean =>
   texts().length > 0 ||
   hasUnsentCells() ||
   hasMovedText() ||
+  hasPictures() ||
   [...document.querySelectorAll<Field>('input, textarea')].some(
     (field) => field.value !== field.defaultValue && field.checkVisibility() && !hasSentFile(field),
   );
@@ -147,7 +150,7 @@ function hasFilledForm(): boolean {
   const missed = texts().filter(
     (place) => !place.matches(PASSING_FIELDS) && !place.closest('form')?.querySelector('[type=password]'),
   );
-  return hasUnsentCells() || hasMovedText() || missed.length >= FORM_FIELDS || isLongText(missed);
+  return hasUnsentCells() || hasMovedText() || hasPictures() || missed.length >= FORM_FIELDS || isLongText(missed);
 }
 const isLongText = (places: Place[]): boolean =>
   places.map((place) => writtenIn(place).trim()).join('').length >= FORM_TEXT;

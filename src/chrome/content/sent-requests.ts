@@ -112,7 +112,7 @@ function holdsFile(body?: Body): boolean {
 function contentOf(body?: Body): Pick<Sent, 'text' | 'size'> {
   if (body?.formData) {
     const text = Object.values(body.formData).flat().join('\n');
-    return { text, size: text.length };
+    return { text: text.length > LONGEST_TEXT ? null : text, size: text.length };
   }
   const parts = body ? body.raw?.map(({ bytes }) => bytes) : [];
   if (!parts?.every((part) => part !== undefined)) return UNKNOWN;

@@ -11,6 +11,7 @@ import { caretIn, goOnAt, placeInUse } from './caret.ts';
 import { carries } from './carried.ts';
 import { addBelow, fill, holds, isPart, isProse, isPutting, mayReplace, parse, textMark, valueOf } from './fill.ts';
 import { isHiddenEar, TYPED, wordsOf, writtenIn } from './ears.ts';
+import { MOST_TEXT, withoutPictures } from './pictures.ts';
 import { allPlaces, describe, find, isOfLogin, isSecretPlace, isSecretText } from './places.ts';
 import { GIVEN, hintIn, noteLabel, noteWriting, type Place, placeOf, textOf, UPLOADED, written } from './written.ts';
 
@@ -22,10 +23,6 @@ const PACE = 50;
 /** A page may clear its fields a while after submitting them. */
 const WATCHED_MS = 30_000;
 const MOST_FIELDS = 200;
-/** In characters, for all fields of a page. */
-const MOST_TEXT = 500_000;
-/** If a text is too long, embedded pictures above this length are left out. */
-const PICTURE = /(?<=\ssrc=")data:[^"]{1000,}/g;
 /** Pages build their fields after loading, and some clear them again. */
 const GIVING_MS = 10_000;
 const GIVING_PAUSE_MS = 250;
@@ -201,7 +198,7 @@ export class Keeper {
       if (!place.isConnected || fields.length >= MOST_FIELDS) continue;
       const known = this.#describe(place);
       let value = known && !isPart(place) ? valueOf(place) : '';
-      if (value.length > room) value = value.replace(PICTURE, '');
+      if (value.length > room) value = withoutPictures(value);
       if (!known || !value || textOf(place) === before || value.length > room || isSecretText(place, value)) continue;
       room -= value.length;
       const hint = textMark(hintIn(place));
