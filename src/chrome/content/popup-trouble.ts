@@ -3,7 +3,7 @@ import { leavesNoPage } from '../../shared/load-failure.ts';
 import { openedByKeyboard } from '../ui/overlay/focus.ts';
 import type { GuestView } from './guest-view.ts';
 import { askToResend } from './page-dialog.ts';
-import { wordsFor } from './trouble-card.tsx';
+import { wordsFor } from './trouble-words.ts';
 
 export function showPopupTrouble(popup: GuestView, frame: HTMLElement): void {
   let card: HTMLElement | null = null;
