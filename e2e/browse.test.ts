@@ -1,3 +1,5 @@
+import { mkdirSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
 import { until } from './harness/page.ts';
@@ -14,8 +16,11 @@ async function go(app: App, address: string, window = 0) {
   await frame.press('Enter');
 }
 
-test('a new user signs in and sees the home page', async () => {
-  await using app = await startApp({ person: null, firstStart: true });
+test('a new user signs in and sees the home page, and the engine has left no icon on the desktop', async () => {
+  await using app = await startApp({ person: null, firstStart: true, start: false });
+  const desktop = join(app.home, 'Desktop');
+  mkdirSync(desktop);
+  await app.start();
   const gate = await app.tab('quibnet.test/oauth');
   await gate.click('#name');
   await gate.type('Mara');
@@ -25,6 +30,7 @@ test('a new user signs in and sees the home page', async () => {
   await frame.press('Control+t');
   const home = await app.tab('quibnet.test/home');
   expect(await home.text()).toContain(', Mara');
+  await expect.poll(() => readdirSync(desktop)).toEqual([]);
 });
 
 test('pages open from the address field, from links, and from a second launch', async () => {

@@ -3,7 +3,10 @@
  * tied to that page stays in this file. Never uninstall: all cookies and storage of all tabs go with the app.
  */
 import { rmSync, writeFileSync } from 'node:fs';
+import { readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { userFolder } from '../desktop/user-folders.ts';
 import { EngineError } from '../errors.ts';
 import { APP_HOST } from './app-server.ts';
 import type { Connection } from './connection.ts';
@@ -15,8 +18,9 @@ const INSTALL_TRIES = 3;
 /** The origin of the installed app, for example "isolated-app://abc…". */
 export async function appOrigin(connection: Connection, profile: string, version: string): Promise<string> {
   const known = knownOrigin(profile);
+  const origin = known ?? (await install(connection, version));
+  void removeIcon(profile).catch(() => {}); // tried again at the next start
   if (known) return known;
-  const origin = await install(connection, version);
   try {
     rmSync(originNote(profile), { recursive: true, force: true }); // the note may be unreadable
     writeFileSync(originNote(profile), origin);
@@ -24,6 +28,21 @@ export async function appOrigin(connection: Connection, profile: string, version
     /* a full disk: the next start asks the engine again */
   }
   return origin;
+}
+
+/**
+ * The engine puts an icon of the app on the user's desktop. It would open the engine without the browser, and the browser could not start
+ * until that was closed.
+ */
+async function removeIcon(profile: string): Promise<void> {
+  if (process.platform !== 'linux') return;
+  const folder = userFolder('Desktop');
+  for (const name of await readdir(folder)) {
+    if (!name.endsWith('.desktop')) continue;
+    const entry = await readFile(join(folder, name), 'utf8').catch(() => '');
+    const isOwn = [' ', '"'].some((end) => entry.includes(`--user-data-dir=${profile}${end}`));
+    if (isOwn && entry.includes('--app-id=')) await rm(join(folder, name));
+  }
 }
 
 /**
