@@ -146,6 +146,10 @@ test('a full-screen game that asks for the keyboard gets the shortcuts of the br
   await page.run('document.exitFullscreen()');
   await page.press('Control+r');
   await page.until("document.title === 'Duck'");
+  // a page that fills the screen with the same key would undo what the browser does
+  await page.run('globalThis.keys = []; onkeydown = ({ key }) => keys.push(key); 0');
+  for (const key of ['F11', 'F11', 'x']) await page.press(key);
+  await page.until("keys.join() === 'x'");
 });
 
 test('a prompt closes with the embedded page that asks, whose crash leaves the page around it alone', async () => {

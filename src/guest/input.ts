@@ -2,6 +2,7 @@
 
 import { FIRST_SECRET_KEY, type FoundLink } from '../shared/guest-reports.ts';
 import {
+  fillsScreen,
   habitualCommand,
   isHeld,
   keyName,
@@ -168,6 +169,11 @@ export function reportInput({
     const told = isKept(event) ? undefined : { key: name, meta, control, shift, alt, repeat };
     report('quib:input', 'keyDown', { key: told, ...(presses && whatLiesThere(event)) }, time(event));
     if (told && windowKeys && opensWindow(event, isMac)) awaySince = time(event);
+    // A page that also fills the screen with this key, such as a reader of e-books, would at once undo what the browser does.
+    if (told && windowKeys && fillsScreen(event, isMac)) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
   };
   addEventListener('keydown', hearFirst, first);
   // A PDF would get the letter even though its key was taken (seen in 156): Ctrl+T would clear the checkbox that has the focus.

@@ -124,6 +124,8 @@ type Press = ShortcutKey & { altKey: boolean };
 export const habitualCommand = (press: Press, isMac: boolean): string | null => named(HABITS, press, isMac);
 
 export const opensWindow = (press: Press, isMac: boolean): boolean => named(WINDOW_KEYS, press, isMac) !== null;
+export const fillsScreen = (press: Press, isMac: boolean): boolean =>
+  named({ f11: 'fullscreen' }, press, isMac) !== null;
 
 function named(table: Record<string, string>, press: Press, isMac: boolean): string | null {
   const { metaKey, ctrlKey, shiftKey, altKey } = press;
