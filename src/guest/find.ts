@@ -1,4 +1,5 @@
 /** Finds text in the page and marks it without touching the page's elements. */
+import { comparable, comparableForm, UNUSUAL } from '../shared/comparable.ts';
 import '../shared/quib-host.ts';
 import { report } from './report.ts';
 
@@ -56,24 +57,6 @@ export function startFind(): void {
 
 /** Between blocks, where no match can go on. */
 const APART = '\0';
-/** What may have to be compared in another form: all but plain ASCII, together with its accents. */
-const UNUSUAL = /[^\0-\x7f]\p{M}*|[\0-\x7f]\p{M}+/gu;
-/** Soft hyphens and other invisible signs, accents (but й is a letter of its own), and the vowel signs of Hebrew and Arabic. */
-const UNCOMPARED =
-  /\p{DI}|(?<!и)\u0306|[\u0300-\u0305\u0307-\u036f\u0591-\u05bd\u05bf\u05c1\u05c2\u05c4\u05c5\u05c7\u064b-\u0652\u0670]/giu;
-const forms = new Map<string, string>();
-
-function comparableForm(letter: string): string {
-  const known = forms.get(letter);
-  if (known !== undefined) return known;
-  const form = letter.normalize('NFKD').replace(UNCOMPARED, '').toUpperCase().normalize('NFC');
-  forms.set(letter, form);
-  return form;
-}
-
-/** People search for what they see, however the page has written it. In capitals, "ß" equals "ss". */
-const comparable = (text: string): string => text.replace(UNUSUAL, comparableForm).toUpperCase();
-
 /** A space stands for any line break and indentation in the page's source. */
 function wordsToFind(wanted: string): RegExp | null {
   const text = comparable(wanted).replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');

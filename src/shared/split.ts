@@ -1,4 +1,5 @@
 /** Two tabs side by side. Pure rules, used by the chrome page after every change and by the main process at restore. */
+import { comparable } from './comparable.ts';
 import type { ChromeTab, SplitView } from './records.ts';
 
 export const MIN_RATIO = 0.2;
@@ -121,8 +122,8 @@ export function survivingTab(state: Shown): string | null {
 }
 
 export function pickerCandidates(state: SplitState, query: string): ChromeTab[] {
-  const wanted = query.trim().toLowerCase();
-  return state.tabs.filter((tab) => !paneOf(state, tab.id) && `${tab.title} ${tab.url}`.toLowerCase().includes(wanted));
+  const wanted = comparable(query.trim());
+  return state.tabs.filter((tab) => !paneOf(state, tab.id) && comparable(`${tab.title} ${tab.url}`).includes(wanted));
 }
 
 export function wakeTabs(tabs: ChromeTab[], tabId: string): ChromeTab[] {

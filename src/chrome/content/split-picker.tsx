@@ -1,5 +1,6 @@
 /** Fills an empty pane with an open tab or a fresh page of an app. */
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import { comparable } from '../../shared/comparable.ts';
 import { fillPane, pickerCandidates, wakeTabs } from '../../shared/split.ts';
 import { normalizeOmni, pageName, prettyUrl, typedAddress } from '../../shared/web-address.ts';
 import { addTab, appHomeUrl, dockOf, selectTab } from '../state/app-model.ts';
@@ -41,7 +42,7 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
   });
   const allApps = useStore((state) => state.apps);
   const apps = allApps.filter(({ title, startUrl = '' }) =>
-    `${title} ${startUrl}`.toLowerCase().includes(query.trim().toLowerCase()),
+    comparable(`${title} ${startUrl}`).includes(comparable(query.trim())),
   );
 
   const pickTab = (tabId: string) => {

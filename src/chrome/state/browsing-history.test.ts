@@ -30,12 +30,12 @@ test('revisiting a page moves it to the top, and old visits expire', () => {
   history.recordNavigation({ url: 'https://b.test/' });
   clock.now += DAY;
   history.recordNavigation({ url: 'https://a.test/#again', title: 'A' });
-  history.updateTitle('https://b.test/', 'Bees');
+  history.updateTitle('https://b.test/', 'Be\u0301es');
   expect(history.search('', 10)).toMatchObject([
     { url: 'https://a.test/', visitCount: 2 },
-    { url: 'https://b.test/', title: 'Bees' },
+    { url: 'https://b.test/', title: 'Be\u0301es' },
   ]);
-  expect(history.search(' B.TEST ')).toHaveLength(1);
+  for (const query of [' B.TEST ', 'bees', 'Bées']) expect(history.search(query)).toHaveLength(1);
   clock.now += 90 * DAY - 1;
   expect(history.search()).toMatchObject([{ url: 'https://a.test/' }]);
   clock.now -= DAY; // someone corrects the clock

@@ -1,10 +1,12 @@
 /** Finds pages by their titles and addresses, and says how well each one matches. */
+import { comparable } from '../../shared/comparable.ts';
+
 export type Named = { title: string; url: string };
 export type Match<Page> = { page: Page; score: number };
 
 /** Separates texts. It can't be typed, so no match spans two texts. */
 const END = '\0';
-const HTTPS = 'https://';
+const HTTPS = comparable('https://');
 
 /** Memoizes a function for each state of a list, since every key press asks about the same thousands of pages. */
 export function oncePer<List extends object, Value>(make: (list: List) => Value): (list: List) => Value {
@@ -40,15 +42,15 @@ export class PageIndex<Page extends Named> {
       length += text.length + END.length;
     };
     for (const { title, url } of pages) {
-      add((title || url).trim().toLowerCase(), this.#titles);
-      add(url.toLowerCase(), this.#addresses);
+      add(comparable((title || url).trim()), this.#titles);
+      add(comparable(url), this.#addresses);
     }
     this.#text = texts.join(END) + END;
   }
 
   /** The matching pages, in order. */
   *matches(query: string): Generator<Match<Page>, void, undefined> {
-    const wanted = query.trim().toLowerCase();
+    const wanted = comparable(query.trim());
     for (let index = 0; index < this.#pages.length; index++) {
       const at = this.#text.indexOf(wanted, this.#titles[index]);
       if (at < 0) return;
