@@ -84,7 +84,12 @@ test('a page has at most one popup, which covers only that page and closes with 
   await child.until("!document.querySelector('dialog').open");
   await child.hasKeyboard();
   expect(await popups()).toBe(2);
-  await child.run("document.body.innerHTML = '<dialog open></dialog>'; 0"); // from now on, Escape is not used
+  await child.run(`document.body.innerHTML = '<dialog open></dialog><div id="photo">An enlarged picture</div>';
+    document.onkeydown = ({ key }) => key === 'Escape' && document.querySelector('#photo')?.remove(); 0`);
+  await child.press('Escape');
+  await child.until("!document.querySelector('#photo')");
+  await child.hasKeyboard();
+  expect(await popups()).toBe(2); // from now on, Escape is not used
   await until(async () => {
     await child.press('Escape').catch(() => {}); // already closed; on a busy machine, a key that arrives a second late is ignored
     return (await popups()) === 1;

@@ -16,6 +16,7 @@ import { beginsText, correctTime, letterKey, passedOn, wasKept } from '../shared
 import { pastTime, sharedTime } from '../shared/press-time.ts';
 import { report } from './report.ts';
 import { keepTypedOrder, noteTyped, takeTypedSince } from './typed-order.ts';
+import { KeyUse } from './used-key.ts';
 
 /**
  * Ctrl shortcuts of the engine's own window, which we suppress after the page has had them. "0" is missing on purpose: if the wheel ever
@@ -127,8 +128,10 @@ export function reportInput({
     for (const { key, time } of takeTypedSince(own)) report('quib:typed', { key, time: sharedTime(time) });
   });
   let latest: KeyboardEvent | null = null;
+  const escape = new KeyUse();
   const hearFirst = (event: KeyboardEvent) => {
     latest = event;
+    if (event.key === 'Escape' && event.isTrusted) escape.begin(event);
     correctTime(event);
     removeEventListener('keydown', hearLast); // so that `hearLast` comes after the page's newer listeners
     addEventListener('keydown', hearLast);
@@ -205,7 +208,8 @@ export function reportInput({
   function hearLast(event: KeyboardEvent): void {
     const isLeft = shortcuts && event.isTrusted && !event.defaultPrevented && !isVoid(event) && !isKept(event);
     const command = isLeft ? (keyToCommand(event) ?? habitualCommand(event, isMac)) : null;
-    if (command && !(command === 'stop' && document.querySelector(CLOSED_BY_ESCAPE))) {
+    const isUsed = command === 'stop' && (escape.end() || document.querySelector(CLOSED_BY_ESCAPE) !== null);
+    if (command && !isUsed) {
       if (command !== 'stop') event.preventDefault(); // Escape also closes whatever the page has open
       if (!isHeld(event, command)) {
         if (TAKES_KEYBOARD.has(command)) awaySince = time(event);
