@@ -140,7 +140,9 @@ test('tabs open in their group and can be dragged, and collapsed groups stay col
   await page.run('standIn.isOld = true');
   await page.send('Page.reload');
   await page.until('globalThis.standIn && !standIn.isOld');
-  await until(() => drawer(`!!${groupOf('Research')}?.querySelector('[aria-expanded=false]')`), 'the group as it was');
+  await until(() => drawer(`!!${groupOf('Research')} && $$('.tab').length > 0`), 'the groups and their tabs');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 300))'); // the list has turned to the active tab, which is in this group
+  expect(await drawer(`!!${groupOf('Research')}.querySelector('[aria-expanded=false]')`)).toBe(true);
   await tap('.section-head', 'Research');
   await tap('.new-tab');
   await until(async () => (await calls()).some(([method]) => method === 'moveTabToApp'), 'the tab in its group');

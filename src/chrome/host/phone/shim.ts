@@ -95,7 +95,7 @@ export function installVantleShim(native: Native, target: object = globalThis, c
         Object.assign(patch, appsPatch(records), groupsPatch(records));
         if (config.heard(records.filter(isGroup))) patch.config = config.current;
       }
-      if (tabs) {
+      if (tabs && (dock || !native.onDockApps)) {
         const counts = tabs.map((tab) => counted(tab, found.tabs.get(String(tab.id))));
         const owner = String(tabs.find(({ active }) => active)?.app);
         const isApp = dock?.some((entry) => entry.appId === owner && isDockApp(entry));
