@@ -379,7 +379,7 @@ test('a PDF is shown at the same place after its tab slept, and after a reload',
     const page = await app.tab('/paper.pdf');
     const world = { frameId: page.targetId, worldName: HOST_WORLD };
     const { executionContextId: contextId } = await page.send('Page.createIsolatedWorld', world);
-    const expression = 'quibPdfPlace() > 0';
+    const expression = 'quibFilePlace() > 0';
     await until(async () => {
       await shown.run('scrollTo(0, 5000)'); // the viewer goes to the first page by itself once it has loaded the file
       return (await page.send('Runtime.evaluate', { contextId, expression })).result.value;
@@ -398,6 +398,19 @@ test('a PDF is shown at the same place after its tab slept, and after a reload',
   await frame.press('F5');
   await until(async () => (await woken.run('scrollY').catch(() => 'gone')) === 'gone', 'the end of the old viewer');
   await (await file()).until('scrollY === 5000');
+});
+
+test('a sound file goes on where it was after a reload', async () => {
+  const app = await sharedApp('https://alpha.test/sound.wav?seconds=300');
+  const frame = await app.window();
+  const page = await app.tab('/sound.wav');
+  const isLater = "document.querySelector('video')?.currentTime >= 200";
+  await page.until("document.querySelector('video')?.readyState === 4");
+  await page.run("document.querySelector('video').currentTime = 200");
+  await page.until(`${isLater} && !document.querySelector('video').seeking`);
+  await noted(frame, page);
+  await page.press('F5');
+  await page.until(`performance.getEntriesByType('navigation')[0].type === 'reload' && ${isLater}`);
 });
 
 test('a keyboard shortcut opens the developer tools', async () => {

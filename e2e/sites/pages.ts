@@ -282,8 +282,15 @@ export const pages: Record<string, Page> = {
         .end(pdf('A report')),
   },
   '/sound.wav': {
-    about: 'A tone',
-    respond: ({ response }) => void response.writeHead(200, { 'content-type': 'audio/wav' }).end(wav(440, 3)),
+    about: 'A tone; "?seconds=60" for a longer one',
+    respond: ({ url, request, response }) => {
+      const sound = wav(440, Number(url.searchParams.get('seconds') ?? 3));
+      const start = /^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1]; // players go to a later place only if they can ask for it
+      const range = start && { 'content-range': `bytes ${start}-${sound.length - 1}/${sound.length}` };
+      response
+        .writeHead(start ? 206 : 200, { 'content-type': 'audio/wav', ...range })
+        .end(sound.subarray(Number(start ?? 0)));
+    },
   },
   '/media': {
     about: 'A tone to play, and a moving picture that can fill the screen',

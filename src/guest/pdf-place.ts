@@ -15,8 +15,8 @@ const LOADING_MS = 30_000;
 const SETTLING_MS = 2000;
 
 declare global {
-  /** In the document around the viewer: how far the PDF is scrolled. With `wanted`, it goes there. */
-  var quibPdfPlace: ((wanted?: number) => number) | undefined;
+  /** In a document around a PDF, a sound or a film: how far it is scrolled or played. With `wanted`, it goes there. */
+  var quibFilePlace: ((wanted?: number) => number) | undefined;
 }
 
 export function followPdf(): void {
@@ -38,7 +38,7 @@ function followFile(): void {
     report('quib:pdf-place', true, place);
     if (performance.now() < until) asking = setTimeout(ask, ASKING_MS, until); // the frame with the file may be on its way
   };
-  globalThis.quibPdfPlace = (wanted) => {
+  globalThis.quibFilePlace = (wanted) => {
     if (!wanted || place > 0) return place; // the user may have begun to read
     place = wanted;
     ask(performance.now() + LOADING_MS);

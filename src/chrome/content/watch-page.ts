@@ -46,15 +46,15 @@ export function watchPage(
   };
 }
 
-/** PDFs are scrolled in their viewer. */
+/** PDFs are scrolled in their viewer; sounds and films are played. */
 export const scrollScript = ({ x, y }: { x: number; y: number }): string =>
-  `(globalThis.quibPdfPlace ? quibPdfPlace(${Number(y)}) : window.scrollTo(${Number(x)}, ${Number(y)}))`;
+  `(globalThis.quibFilePlace ? quibFilePlace(${Number(y)}) : window.scrollTo(${Number(x)}, ${Number(y)}))`;
 
 /**
  * Whether the engine should have scrolled this page after a history step, and has not. It forgets how far a page was scrolled when the
- * user left it for another site by entering an address (seen in 156). PDFs start anew even when they are reloaded.
+ * user left it for another site by entering an address (seen in 156). Such files start anew even when they are reloaded.
  */
-export const HAS_LOST_PLACE = `['back_forward', globalThis.quibPdfPlace && 'reload'].includes(
+export const HAS_LOST_PLACE = `['back_forward', globalThis.quibFilePlace && 'reload'].includes(
     performance.getEntriesByType('navigation')[0]?.type) &&
   history.scrollRestoration === 'auto' && window.scrollX === 0 && window.scrollY === 0`;
 
@@ -63,7 +63,7 @@ export const HAS_LOST_PLACE = `['back_forward', globalThis.quibPdfPlace && 'relo
  * wait.
  */
 const sampleScript = (last: string) => `(${whenDifferent})(() => ({
-  url: location.href, scroll: { x: window.scrollX, y: globalThis.quibPdfPlace?.() ?? window.scrollY }, form: ${buildClosedFormCaptureScript()},
+  url: location.href, scroll: { x: window.scrollX, y: globalThis.quibFilePlace?.() ?? window.scrollY }, form: ${buildClosedFormCaptureScript()},
   isOwnLink: document.referrer.startsWith(location.origin + '/'),
 }), ${JSON.stringify(last)}, ${QUIET_MS})`;
 

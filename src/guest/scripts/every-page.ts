@@ -7,6 +7,7 @@ import type { PageScripts } from '../../shared/page-scripts.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { passOnMenuPresses, reportContextMenu } from '../context-menu.ts';
 import { keepDoors } from '../door.ts';
+import { followFilm } from '../film-place.ts';
 import { startFind } from '../find.ts';
 import { takeFocusAgain } from '../focus-again.ts';
 import { hideName } from '../hidden-name.ts';
@@ -53,6 +54,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   if (voice) keepDoors(doors, voice, () => isTrustedOrigin(origin, trust) || isOfExtension(origin));
   watchLogins();
   followPdf();
+  followFilm();
   tellWriting();
   listenToEars();
   tellMade();
