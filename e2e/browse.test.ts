@@ -50,6 +50,15 @@ test('pages open from the address field, from links, and from a second launch', 
   await until(() => second.exitCode !== null, 'the end of the second start');
   expect(second.exitCode).toBe(0);
   expect(await app.windows()).toHaveLength(1);
+
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('input')");
+  await frame.type('alpha.test/page');
+  app.launch(['https://beta.test/page?title=Link']); // from a chat, say, while an address is being typed
+  await app.tab('Link');
+  await frame.type('?title=Typed\n');
+  await app.tab('Typed');
+  await app.tab('Link');
 });
 
 test('private windows do not share cookies with other windows', async () => {

@@ -95,6 +95,9 @@ export type FindField = {
 };
 export const findRef: { current: FindField | null } = { current: null };
 
+/** The tab that another program has opened last. */
+export const arrivedRef: { current: string | null } = { current: null };
+
 export const brandmarkRef: { current: HTMLElement | null } = { current: null };
 export const favoriteButtonRef: { current: HTMLElement | null } = { current: null };
 export const gridElRef: { current: HTMLElement | null } = { current: null };

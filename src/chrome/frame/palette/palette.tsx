@@ -14,7 +14,7 @@ import { flushSync } from 'react-dom';
 import { keyToCommand, OPENS_PALETTE } from '../../../shared/keys.ts';
 import { failedAddress } from '../../content/page-trouble.ts';
 import { addTab, addTabBehind, selectApp, selectTab } from '../../state/app-model.ts';
-import { navRef, popupOf } from '../../state/refs.ts';
+import { arrivedRef, navRef, popupOf } from '../../state/refs.ts';
 import { pageStorage } from '../../state/storage.ts';
 import { tabById, useDispatch, useGetState, useStore } from '../../state/store-context.ts';
 import { focusPage } from '../../ui/focus-page.ts';
@@ -220,12 +220,21 @@ function usePaletteActions() {
   const change = useDock();
   const searchQueryUrl = useSearchQueryUrl();
   const returnFocus = useFocusReturn(true);
+  const [openedIn] = useState(() => getState().activeTabId);
 
+  /** While an address was being typed, another program may have opened a tab, which must not be used for it. */
+  const leaveArrived = () => {
+    const { tabs, activeTabId } = getState();
+    if (openedIn && activeTabId !== openedIn && activeTabId === arrivedRef.current && tabById(tabs, openedIn))
+      change((dock) => selectTab(dock, openedIn));
+  };
   const open = (url: string, target: ActivationTarget, disposition: Disposition) => {
     const inPlace = navRef.current !== null && getState().activeTabId !== null;
     const activation = cmdKActivation(target, disposition, inPlace);
-    if (activation === 'navigate-current') navRef.current?.loadURL(url);
-    else change((dock) => (activation === 'open-new-background' ? addTabBehind(dock, url) : addTab(dock, url)));
+    if (activation === 'navigate-current') {
+      leaveArrived();
+      navRef.current?.loadURL(url);
+    } else change((dock) => (activation === 'open-new-background' ? addTabBehind(dock, url) : addTab(dock, url)));
   };
   const openTyped = (text: string, target: ActivationTarget, disposition: Disposition) =>
     open(normalizeOmni(text, searchQueryUrl), target, disposition);
