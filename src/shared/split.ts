@@ -123,7 +123,9 @@ export function survivingTab(state: Shown): string | null {
 
 export function pickerCandidates(state: SplitState, query: string): ChromeTab[] {
   const wanted = comparable(query.trim());
-  return state.tabs.filter((tab) => !paneOf(state, tab.id) && comparable(`${tab.title} ${tab.url}`).includes(wanted));
+  return state.tabs.filter(
+    (tab) => !paneOf(state, tab.id) && comparable(`${tab.title} ${tab.url} ${tab.savedTitle ?? ''}`).includes(wanted),
+  );
 }
 
 export function wakeTabs(tabs: ChromeTab[], tabId: string): ChromeTab[] {

@@ -80,6 +80,15 @@ test('an open page ranks above bookmarks with the same name', () => {
   ]);
 });
 
+test('an open bookmark is found by its own name, and by the title of its page', () => {
+  const saved = { group: 'g1', savedUrl: 'https://a.test/', savedTitle: 'Our catalog' };
+  const open = { ...tab('t1', 'Sign in', 'https://a.test/login'), ...saved };
+  const found = (query: string) => localOmniResults(query, [open], [], {}).map(({ title, tabId }) => [title, tabId]);
+  expect(found('catalog')).toEqual([['Our catalog', 't1']]);
+  expect(found('sign')).toEqual([['Sign in', 't1']]);
+  expect(found('a.test')).toEqual([['Sign in', 't1']]);
+});
+
 test('commands match by title first, then by keyword', () => {
   const ids = (query: string) => filterCommands(commandCatalog, query).map(({ name }) => name);
   expect(ids('refresh')).toEqual(['reload']);

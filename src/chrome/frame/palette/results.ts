@@ -2,7 +2,7 @@
 import { host } from '#host';
 import type { ChromeTab, DockApp } from '../../../shared/records.ts';
 import { pageName } from '../../../shared/web-address.ts';
-import { isPutAway } from '../../state/saved-tab.ts';
+import { isPutAway, isSaved } from '../../state/saved-tab.ts';
 import { tabById } from '../../state/store-context.ts';
 import { indexOf, oncePer, PageIndex } from '../../state/page-index.ts';
 
@@ -65,8 +65,9 @@ export function localOmniResults(
       action: tab ? 'switch' : 'open-app',
     }));
   }
-  for (const { page: tab, score } of indexOf(tabs).matches(query)) {
+  for (const { page: tab, score } of [...indexOf(tabs).matches(query), ...indexOf(savedNames(tabs)).matches(query)]) {
     if (represented.has(tab.id)) continue;
+    represented.add(tab.id);
     if (past.has(tab.url)) listed.add(tab.url);
     const isAway = isPutAway(tab); // hundreds of bookmarks must not hide what is open
     best.offer(score + (isAway ? 30 : 50), pageName(tab), `tab:${tab.id}`, () => ({
@@ -94,6 +95,13 @@ export function localOmniResults(
   return best.results;
 }
 
+/** Bookmarks that are open, by the name that the user gave them: their tabs show the page's title. */
+const savedNames = oncePer((tabs: ChromeTab[]) =>
+  tabs.flatMap((tab) => {
+    const { savedTitle: title } = tab;
+    return isSaved(tab) && title && title !== tab.title ? { ...tab, title } : [];
+  }),
+);
 const firstTabs = oncePer((tabs: ChromeTab[]) => new Map(tabs.toReversed().map((tab) => [tab.app, tab])));
 
 type Ranked = Pick<OmniResult, 'score' | 'title' | 'id'>;
