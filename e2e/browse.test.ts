@@ -59,6 +59,18 @@ test('pages open from the address field, from links, and from a second launch', 
   await frame.type('?title=Typed\n');
   await app.tab('Typed');
   await app.tab('Link');
+
+  const page = await app.tab('Typed');
+  await page.run("document.body.innerHTML = '<textarea></textarea>'; 0");
+  await page.click('textarea');
+  const sentence = 'The flat is bright and has a garden. '.repeat(2);
+  for (const [index, letter] of [...sentence].entries()) {
+    await page.type(letter);
+    if (index === 5) app.launch(['https://beta.test/page?title=Late']);
+    await new Promise((resolve) => setTimeout(resolve, 40)); // as fast as people type
+  }
+  await app.tab('Late');
+  expect(await page.run("document.querySelector('textarea').value")).toBe(sentence);
 });
 
 test('private windows do not share cookies with other windows', async () => {

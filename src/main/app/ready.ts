@@ -90,10 +90,12 @@ export async function ready(given: Ready): Promise<void> {
   platform.engine.on('lost', ({ reason }) => {
     void lastWords(reason).then(() => quit.exitNow(1));
   });
-  lock.onLaunch(({ args: later, cwd }) => {
+  lock.onLaunch(async ({ args: later, cwd }) => {
     console.log(`[launch] second-instance argv=${scrubAddresses(JSON.stringify(later))}`);
     const asked = later.map((entry) => entry.replace(/^--url=/, '')); // the switch itself only counts for its own process
-    open(parseOpenTargets(['quib-vantle', ...asked], cwd));
+    const urls = parseOpenTargets(['quib-vantle', ...asked], cwd);
+    if (urls.length > 0) await platform.windows.untilPause(); // the rest of a sentence would go to the new page
+    open(urls);
   });
   platform.displays.on('changed', () => {
     if (env.QUIB_BACKGROUND_LAUNCH === '1') return; // these windows are hidden on purpose
