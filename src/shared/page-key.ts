@@ -115,6 +115,12 @@ export function correctTime(event: Heard): void {
 /** Keys that are part of typing the next letter. */
 export const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'AltGraph', 'CapsLock', 'Control', 'Alt', 'Meta']);
 
+const NO_ACTION: ReadonlySet<string> = new Set(['Escape', 'Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'Tab']);
+
+/** Whether pressing the key can mean that the user wants the page to do something. */
+export const isActivating = ({ key, meta, control }: { key: string; meta: boolean; control: boolean }): boolean =>
+  !meta && !control && !NO_ACTION.has(key);
+
 export const isLetter = ({ text }: PageKey): boolean => text !== undefined && text !== '\r';
 
 /** Whether the key starts a text. The first such key opens the address field; keys before it have no target. */

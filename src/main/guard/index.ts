@@ -2,12 +2,12 @@
 import {
   type Contents,
   type DownloadItem,
-  type KeyPress,
   type OpenRequest,
   OWN_WORLD,
   type Session,
   type Window,
 } from '../../platform/index.ts';
+import { isActivating } from '../../shared/page-key.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { shortSiteName } from '../../shared/site-name.ts';
 import { ulog } from '../base/ulog.ts';
@@ -41,7 +41,6 @@ const ONCE_MS = 30_000;
 /** How long a blocked download waits for the user's decision: longer than anyone looks at a notification. */
 const HELD_MS = 5 * 60_000;
 const LONGEST_SITE = 26;
-const NO_ACTION = new Set(['Escape', 'Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'Tab']);
 
 const guards = perShell(gestureGuard);
 
@@ -287,8 +286,6 @@ function gestureGuard(shell: Shell) {
 
 const always = ({ isPrivate }: ShellWindowContext, origin: string, site: string) =>
   origin && !isPrivate ? [{ id: 'allow', label: `Always allow on ${site}` }] : [];
-
-const isActivating = ({ key, meta, control }: KeyPress): boolean => !meta && !control && !NO_ACTION.has(key);
 
 function log({ isPrivate }: ShellWindowContext, text: string): void {
   if (!isPrivate) ulog('popup-guard', text);

@@ -141,10 +141,11 @@ test('back and forward reach restored history entries, and only visited pages ar
   await stands('/a?2', ['/a?0', '/a?1'], ['/a?3']);
   await guest.view('back()');
   await stands('/a?1', ['/a?0'], ['/a?2', '/a?3']);
+  await click(guest.page, 20, 120); // a page that moves on by itself would be passed by
+  await expect.poll(() => guest.page.pressed).toBe(true);
   await guest.page.run(`history.pushState(0, '', '/a?new')`);
   await stands('/a?new', ['/a?0', '/a?1'], []);
-  await guest.view('back()');
-  await guest.view('back()'); // faster than pages come
+  for (let times = 0; times < 3; times++) await guest.view('back()'); // faster than pages come, and once too often
   await stands('/a?0', [], ['/a?1', '/a?new']);
   await guest.view('forward()');
   await stands('/a?1', ['/a?0'], ['/a?new']);

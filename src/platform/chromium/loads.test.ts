@@ -73,3 +73,55 @@ test('a page that changes its address many times at once holds up neither its ev
   expect(told).toEqual(addresses);
   vi.useRealTimers();
 });
+
+test('going back leads out of pages that send the user on again', async () => {
+  const history = { entries: [] as { id: number; url: string }[], currentIndex: -1 };
+  const loads = new Loads({ send: async () => history, emit: () => {}, retries: () => false });
+  let last = 0;
+  const add = (url: string) => {
+    history.entries = [...history.entries.slice(0, history.currentIndex + 1), { id: ++last, url }];
+    history.currentIndex++;
+  };
+  const open = async (url: string, { byPage = false, isStep = false } = {}) => {
+    if (byPage) loads.asked(url, 'scriptInitiated');
+    loads.started({ url, navigationType: isStep ? 'historyDifferentDocument' : 'differentDocument' });
+    if (!isStep) add(url);
+    loads.committed({ url });
+    await loads.told();
+  };
+  const push = (url: string) => {
+    add(url);
+    loads.moved(url);
+  };
+  const back = async () => {
+    const step = await loads.step(-1);
+    history.currentIndex = history.entries.findIndex(({ id }) => id === step?.id);
+    return step!.url;
+  };
+  const [first, redirect, next] = ['https://alpha.test/', 'https://alpha.test/leads-on', 'https://beta.test/'];
+  await open(first);
+  await open(redirect);
+  await open(next, { byPage: true });
+  expect(await back()).toBe(redirect);
+  await open(redirect, { isStep: true });
+  await open(next, { byPage: true });
+  expect(await back()).toBe(first);
+  await open(first, { isStep: true });
+
+  const pushAgain = async () => {
+    loads.moved(await back());
+    push(`${next}?again`);
+    await loads.told();
+  };
+  await open(next);
+  for (let step = 0; step < 9; step++) push(`${next}?${step}`);
+  await pushAgain();
+  expect(await back()).toBe(first);
+  await open(first, { isStep: true });
+
+  await open(next);
+  loads.pressed(); // someone uses this app, and leaves it step by step
+  for (let step = 0; step < 3; step++) push(`${next}?${step}`);
+  await pushAgain();
+  expect(await back()).toBe(`${next}?0`);
+});

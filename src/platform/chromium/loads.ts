@@ -25,6 +25,8 @@ const REFUSAL_PATIENCE_MS = 5000;
 const HEAVY = 500_000;
 /** How long the engine may take to add a new document to its history: usually no time, more if all processors are busy. */
 const HISTORY_MS = 300;
+/** A page that moves on by itself this soon after the user has gone back to it does so every time. */
+const BOUNCE_MS = 5000;
 
 export type LoadsHost = {
   send: Send;
@@ -68,6 +70,10 @@ export class Loads {
   #asksWithForm = false;
   #posting = false;
   readonly #past = new TabPast();
+  /** When the user last went back, unless they have clicked or typed in the page since. */
+  #wentBackAt = Number.NEGATIVE_INFINITY;
+  /** Nobody has clicked or typed in the current document yet. */
+  #isUntouched = true;
   /** How many addresses the tab has arrived at. */
   #arrivals = 0;
   /** A step whose page is to be the only entry in the engine's history. */
@@ -153,6 +159,7 @@ export class Loads {
     this.#failure = this.#undecided = null;
     this.#target = null;
     this.posted = this.#posting;
+    this.#isUntouched = true;
     this.#begin();
     this.#arrive(address, { sameDocument: false, mimeType: frame.mimeType }, this.#takeAlone(this.#begun));
   }
@@ -210,14 +217,21 @@ export class Loads {
     this.#isStale = true;
   }
 
+  /** Someone has clicked or typed in the page. */
+  pressed(): void {
+    this.#isUntouched = false;
+    this.#wentBackAt = Number.NEGATIVE_INFINITY;
+  }
+
   /** The entry that many steps away. If the engine does not know the page, it must be loaded next. */
   async step(by: number): Promise<Step | null> {
     await this.#queue; // on a busy machine the current page may not be in the history yet
     if (this.#isStale) {
       const { entries, currentIndex } = await this.#host.send('Page.getNavigationHistory');
       this.#isStale = false;
-      this.#past.arrived(entries, currentIndex);
+      this.#past.arrived(entries, currentIndex, { sameDocument: true });
     }
+    if (by < 0) this.#wentBackAt = performance.now();
     return this.#expect(this.#past.step(by));
   }
 
@@ -227,7 +241,7 @@ export class Loads {
   }
 
   #expect<Wish extends Step | null>(step: Wish): Wish {
-    this.#alone = step?.around ? { ...step, address: toEngineAddress(step.url) } : null;
+    if (step) this.#alone = step.around ? { ...step, address: toEngineAddress(step.url) } : null;
     return step;
   }
 
@@ -298,7 +312,7 @@ export class Loads {
   }
 
   #arrive(address: string, document: { sameDocument: boolean; mimeType?: string }, alone: Step | null): void {
-    this.#readHistory(address, alone);
+    this.#readHistory(address, alone, document.sameDocument);
     const url = tabUrl(fromEngineAddress(address));
     this.tell(() => {
       this.url = url;
@@ -312,8 +326,10 @@ export class Loads {
   }
 
   /** The page's process reports a new document a moment before the engine adds it to the history. */
-  #readHistory(address: string, alone: Step | null): void {
+  #readHistory(address: string, alone: Step | null, sameDocument = false): void {
     const before = this.#past.current?.id;
+    const bounces = (sameDocument || this.byPage) && performance.now() - this.#wentBackAt < BOUNCE_MS;
+    const how = { sameDocument, bounces, untouched: this.#isUntouched };
     const arrival = ++this.#arrivals;
     this.#then(async () => {
       const asked = Date.now();
@@ -328,7 +344,7 @@ export class Loads {
           continue;
         }
         if (!answer) return;
-        if (!alone) this.#past.arrived(answer.entries, answer.currentIndex);
+        if (!alone) this.#past.arrived(answer.entries, answer.currentIndex, how);
         const around = alone?.around ?? (isHeavy(answer.entries) ? this.#past.around : null);
         const isAlone = around && (await this.#host.send('Page.resetNavigationHistory').then(Boolean, () => false));
         if (isAlone && current) this.#past.arrivedAlone(current, around);

@@ -1,5 +1,5 @@
 /** A page on the engine: its mirrored state, its events in their order, and what can be done with it. */
-import type { TimedKey } from '../../shared/page-key.ts';
+import { isActivating, type TimedKey } from '../../shared/page-key.ts';
 import type { Past, Stacks } from '../../shared/past.ts';
 import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
@@ -447,7 +447,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (name === 'title') this.title = details[0] as string;
     if (name === 'audible') this.audible = details[0] as boolean;
     if (name === 'written') this.written = true; // also if the browser has restored text written earlier
-    if (name === 'input') this.pressed = true;
+    if (name === 'input') {
+      this.pressed = true;
+      const [{ key }] = details as ContentsEvents['input'];
+      if (!key || (isActivating(key) && !key.alt)) this.#loads.pressed(); // Alt+Left goes back
+    }
     if (name === 'written' || name === 'input') this.#touch();
     this.inTurn(() => this.emit(name, ...details));
   }

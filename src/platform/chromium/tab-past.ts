@@ -21,6 +21,10 @@ export class TabPast {
   #after: string[] = [];
   /** The position after all steps requested so far, across all entries. Steps may be requested faster than pages load. */
   #at = 0;
+  /** The first entry that the current document has made. */
+  #documentFrom = 0;
+  /** Entries that sent the user on again when someone went back to them. Going back passes them by, or it would never lead out. */
+  readonly #bouncing = new Set<number | undefined>();
 
   /** Adds the history of an earlier page of the tab. The engine may already have shown the new one. */
   remember({ entries, index }: Past): void {
@@ -44,10 +48,14 @@ export class TabPast {
 
   step(by: number): Step | null {
     const all = this.#all();
-    const url = all[this.#at + by];
+    const idAt = (position: number) => this.#entries[position - this.#before.length]?.id;
+    let at = this.#at + by;
+    if (by < 0) while (this.#bouncing.has(idAt(at))) at--;
+    if (at < 0) at = this.#at + by; // there is no way out
+    const url = all[at];
     if (url === undefined) return null;
-    this.#at += by;
-    const id = this.#entries[this.#at - this.#before.length]?.id;
+    this.#at = at;
+    const id = idAt(at);
     if (id !== undefined) return { id, url };
     return { url, around: { before: all.slice(0, this.#at), after: all.slice(this.#at + 1) } };
   }
@@ -64,8 +72,24 @@ export class TabPast {
     };
   }
 
-  /** Takes over the engine's current history. */
-  arrived(entries: EngineEntry[], current: number): void {
+  /**
+   * Takes over the engine's current history. `bounces`: the page has moved on by itself right after the user had gone back to it. An
+   * `untouched` document may have made many entries to hold its user, and all of them count.
+   */
+  arrived(
+    entries: EngineEntry[],
+    current: number,
+    { sameDocument = false, bounces = false, untouched = false } = {},
+  ): void {
+    const left = this.#entries.length > 0 ? this.#at - this.#before.length : -1;
+    const isNew = !this.#entries.some(({ id }) => id === entries[current]?.id);
+    if (bounces && isNew && entries[left] && entries[left].id === this.#entries[left]?.id)
+      for (const { id } of entries.slice(
+        sameDocument && untouched ? Math.min(this.#documentFrom, left) : left,
+        current,
+      ))
+        this.#bouncing.add(id);
+    if (!sameDocument) this.#documentFrom = isNew ? Math.min(left + 1, current) : current;
     const isSame = (entry: EngineEntry, position: number) =>
       entry.id === this.#entries[position]?.id || (position === current && current === this.#current);
     const isNewBranch = this.#entries.length > 0 && (entries.length !== this.#entries.length || !entries.every(isSame));
@@ -76,6 +100,7 @@ export class TabPast {
   arrivedAlone(entry: EngineEntry, { before, after }: NonNullable<Step['around']>): void {
     this.#before = before;
     this.#after = after;
+    this.#documentFrom = 0;
     this.#settle([entry], 0);
   }
 
