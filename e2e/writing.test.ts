@@ -272,6 +272,27 @@ test('what was written in one text never takes the place of another that the pag
   await again.until("note.value === 'Bread'");
 });
 
+test("what a customer's record has already saved never gets into the record that the page shows after a crash", async () => {
+  const app = await sharedApp('https://alpha.test/customers');
+  const page = await app.tab('/customers');
+  await page.click('text=Bob');
+  await page.click('#phone');
+  await page.press('Control+a');
+  await page.type('5 1234 1234');
+  await page.click('#note');
+  await page.type('pays late');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
+  page.crash();
+  await (await app.window()).click('.trouble.crashed button');
+  const again = await app.tab('/customers');
+  await again.until("document.readyState === 'complete' && phone.value");
+  await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
+  const shown = () => again.run('[who.textContent, phone.value, note.value]');
+  expect(await shown()).toEqual(['Ann', '555', '']);
+  await again.click('text=Bob');
+  expect(await shown()).toEqual(['Bob', '5 1234 1234', 'pays late']);
+});
+
 test('text from a later step of a form is restored in that step, not in the first one', async () => {
   const app = await sharedApp('https://alpha.test/steps');
   const page = await app.tab('/steps');

@@ -351,6 +351,21 @@ export const pages: Record<string, Page> = {
     script: `let ids = 0; const show = (label) => { step.innerHTML = '<label for=f' + ++ids + '>' + label + '</label><textarea id=f' + ids + '></textarea>'; };
       next.onclick = () => show('History'); show('Allergies');`,
   },
+  '/customers': {
+    about: 'One customer after another in the same fields, which are saved as one writes',
+    body: '<button>Ann</button><button>Bob</button><h1 id="who"></h1><input id="phone" aria-label="Phone"><textarea id="note" aria-label="Note"></textarea>',
+    script: `const show = (customer) => {
+        who.textContent = customer;
+        phone.value = localStorage[customer + 'phone'] ?? '555';
+        note.value = localStorage[customer + 'note'] ?? '';
+      };
+      for (const field of [phone, note]) field.oninput = () => {
+        localStorage[who.textContent + field.id] = field.value;
+        void fetch('/status?code=200', { method: 'POST', body: field.value });
+      };
+      document.onclick = ({ target }) => target.matches('button') && show(target.textContent);
+      show('Ann');`,
+  },
   '/shared-text': {
     about:
       'A text that is saved as one writes, and a title that is drawn: its letters are heard by a field that nobody sees',

@@ -13,6 +13,7 @@ import { addBelow, fill, holds, isPart, isProse, isPutting, mayReplace, parse, t
 import { isHiddenEar, TYPED, wordsOf, writtenIn } from './ears.ts';
 import { MOST_TEXT, withoutPictures } from './pictures.ts';
 import { allPlaces, describe, find, isOfLogin, isSecretPlace, isSecretText } from './places.ts';
+import { recordOf } from './record.ts';
 import { GIVEN, hintIn, noteLabel, noteWriting, type Place, placeOf, textOf, UPLOADED, written } from './written.ts';
 
 const PAUSE_MS = 1000;
@@ -48,6 +49,8 @@ export class Keeper {
   readonly #touched = new WeakSet<Place>();
   /** What the user began with and left last in plain fields, since apps show one text after another in the same field. */
   readonly #begun = new WeakMap<Place, { mark: number; last: string }>();
+  /** Stands for the text of each place that the page has sent to its server. */
+  readonly #stored = new WeakMap<Place, number>();
   #waiting: Waiting[] = [];
   #told = 'false[]';
   #activeAt = 0;
@@ -76,6 +79,7 @@ export class Keeper {
       if (!isRefused) {
         this.#sentAt = Math.max(this.#sentAt, at);
         this.#noteSaved(at, text);
+        this.#noteStored(text);
       } else if (!this.#isRefused()) {
         this.#refusedAt = Math.max(this.#refusedAt, at);
         if (this.#isRefused()) this.#tell(); // the page may go to its login at any moment
@@ -101,6 +105,14 @@ export class Keeper {
     if (at <= this.#savedAt || !carries(sent, this.#last ? linesIn(this.#last) : '', typed.join(''))) return;
     this.#savedAt = at;
     this.#typed = this.#typed.slice(typed.length);
+  }
+
+  #noteStored(sent: string | null): void {
+    if (!sent) return;
+    for (const place of written().keys()) {
+      const text = textOf(place);
+      if (text.trim() !== '' && carries(sent, text, text)) this.#stored.set(place, textMark(text));
+    }
   }
 
   /** Watches the page and its same-site frames. Called again when the user types in another frame. */
@@ -199,14 +211,19 @@ export class Keeper {
       const known = this.#describe(place);
       let value = known && !isPart(place) ? valueOf(place) : '';
       if (value.length > room) value = withoutPictures(value);
-      if (!known || !value || textOf(place) === before || value.length > room || isSecretText(place, value)) continue;
+      const text = textOf(place);
+      if (!known || !value || text === before || value.length > room || isSecretText(place, value)) continue;
+      const begun = this.#begun.get(place);
+      const isStored = this.#stored.get(place) === textMark(begun?.last ?? text);
+      if (isStored && begun && begun.last !== text) continue; // the page has gone on to another text
       room -= value.length;
       const hint = textMark(hintIn(place));
       const above = markAbove(place);
       fields.push({
         ...known,
         value,
-        ...(isProse(place) && { before: this.#begun.get(place)?.mark ?? textMark(before) }),
+        ...((isProse(place) || (isStored && isTyped(place))) && { before: begun?.mark ?? textMark(before) }),
+        ...(isStored && { record: recordOf(place) }),
         ...(hint !== 0 && { hint }),
         ...(above !== 0 && { above }),
         ...(place === inUse && { caret: caretIn(place) }),
@@ -237,7 +254,8 @@ export class Keeper {
     this.#isGiving = true;
     for (const until = performance.now() + GIVING_MS; performance.now() < until; await delay(GIVING_PAUSE_MS))
       await this.#fillWaiting();
-    this.#waiting = this.#waiting.filter(isUnfilled); // the rest may belong to a form that has yet to be opened
+    // The rest may belong to a form that has yet to be opened. The page itself brings back what its server has.
+    this.#waiting = this.#waiting.filter((field) => isUnfilled(field) && field.record === undefined);
     this.#isGiving = false;
   }
 
@@ -265,7 +283,10 @@ export class Keeper {
       const before = isHeld ? '' : textOf(place);
       if (!isHeld) noteLabel(place);
       if (this.#touched.has(place) || (!isHeld && field.tries >= MOST_TRIES)) done.add(field);
-      else if (isHeld || (mayReplace(place, field) && (await fill(place, field.value, isCalm)))) {
+      else if (
+        isHeld ||
+        (isItsRecord(place, field) && mayReplace(place, field) && (await fill(place, field.value, isCalm)))
+      ) {
         if (isUnfilled(field)) field.isPages = isHeld && isFromPage(place);
         field.tries = isHeld ? Math.max(1, field.tries) : field.tries + 1;
         if (!(isHeld && field.isPages) && !written().has(place)) {
@@ -310,6 +331,13 @@ function markAbove(place: Place): number {
 const markOf = (markup: string): number => textMark(parse(markup).textContent);
 
 const isGiven = ({ type }: Event): boolean => GIVEN.some((name) => name === type);
+
+/** What one customer's record had must not get into another's, where the page would save it. */
+const isItsRecord = (place: Place, { record }: WrittenField): boolean =>
+  record === undefined || record === recordOf(place);
+
+/** Lists and dates don't tell what was in them before. */
+const isTyped = (place: Place): boolean => (place as HTMLInputElement).selectionStart != null;
 
 const isUnfilled = ({ tries }: Waiting): boolean => tries === 0;
 
