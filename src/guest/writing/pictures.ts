@@ -23,7 +23,7 @@ export function hasPictures(): boolean {
   if (globalThis.quibSavedWriting?.() === true) return false;
   return [...written().keys()].some((place) => {
     if (!place.isContentEditable || !place.checkVisibility()) return false;
-    const pictures = [...place.querySelectorAll('img')].map(({ src }) => src);
+    const pictures = [...place.querySelectorAll('img')].map((picture) => picture.getAttribute('src') ?? '');
     const size = pictures.reduce((sum, src) => sum + (src.startsWith('data:') ? src.length : 0), 0);
     return size > MOST_TEXT || pictures.some((src) => src.startsWith('blob:'));
   });
