@@ -347,7 +347,10 @@ test('the answers of a form’s first page are there again for who goes back aft
   await write(second, 'Two strokes in May');
   second.crash();
   await frame.click('.trouble.crashed button');
-  await (await app.tab('/steps?2')).until("document.querySelector('textarea').value === 'Two strokes in May'");
+  const again = await app.tab('/steps?2');
+  await again.until("document.querySelector('textarea').value === 'Two strokes in May'");
+  await again.click('textarea');
+  await again.type('.'); // a busy browser hears of restored text too late to ask about it
   await frame.press('Alt+ArrowLeft');
   await frame.click('text=Leave');
   await (await app.tab('/steps')).until(
