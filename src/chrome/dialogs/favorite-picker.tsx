@@ -1,4 +1,5 @@
 import { Check, FolderMinus, Plus, X } from 'lucide-react';
+import { useEffect, useState } from 'react';
 import { moveTabToGroup, removeTab, savePageInGroup, saveTabInGroup } from '../state/app-model.ts';
 import { brandmarkRef, favoriteButtonRef } from '../state/refs.ts';
 import { isBeyondSaved, isPutAway, savedPageAt } from '../state/saved-tab.ts';
@@ -20,7 +21,13 @@ export function FavoriteGroupPicker() {
   const groups = useStore((state) => state.groups);
   const dispatch = useDispatch();
   const change = useDock();
-  if (!tab && !popup) return null;
+  const activeTabId = useStore((state) => state.activeTabId);
+  const [openedOver] = useState(activeTabId);
+  const isLeft = activeTabId !== openedOver; // it would save the other page, although it looks as if it were about this one
+  useEffect(() => {
+    if (isLeft) dispatch({ ui: { favoritePicker: null } });
+  }, [isLeft, dispatch]);
+  if (isLeft || (!tab && !popup)) return null;
   const own = tab && (popup || !isBeyondSaved(tab)) ? tab.group : null;
   const close = () => dispatch({ ui: { favoritePicker: null } });
   const move = (groupId: string | null) => {
