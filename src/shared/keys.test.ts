@@ -9,6 +9,7 @@ test.each([
   ['Meta+Ctrl+f', 'fullscreen'],
   ['Ctrl+Shift+{', 'prev-tab'],
   ['Ctrl+Shift+Escape', 'toggle-task-manager'],
+  ['Ctrl+Tab', 'next-tab'], // also in pages that use all keys themselves, such as readers of e-books
   ['Ctrl+Shift+K', null],
   ['t', null],
   ['Ctrl+constructor', null],

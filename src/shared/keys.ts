@@ -17,6 +17,7 @@ export function keyName({ key, keyCode = 0 }: Named): string {
 
 const WITH_SHIFT: Record<string, string> = {
   t: 'reopen-closed-tab',
+  tab: 'prev-tab',
   '[': 'prev-tab',
   ']': 'next-tab',
   // With Shift held, most keyboards report braces.
@@ -36,6 +37,7 @@ const PLAIN: Record<string, string> = {
   f: 'find',
   d: 'split',
   t: 'new-tab',
+  tab: 'next-tab',
   w: 'close-tab',
   l: 'focus-omni',
   r: 'reload',
@@ -106,9 +108,7 @@ const HABITS: Record<string, string> = {
   'alt+arrowleft': 'back',
   'alt+arrowright': 'forward',
   'alt+home': 'go-home',
-  'ctrl+tab': 'next-tab',
   'ctrl+pagedown': 'next-tab',
-  'ctrl+shift+tab': 'prev-tab',
   'ctrl+pageup': 'prev-tab',
   'ctrl+f4': 'close-tab',
 };
