@@ -104,8 +104,12 @@ export class KeyboardTurn {
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     if (!isAddress && this.#isMeant(page)) this.#wait(page);
     else if (!page.hangs && !threatTo(page.tabId)) listenForWords();
+    let isOver = false;
     const look = () => {
-      if (!page.takesKeys || lettersToCome()) return;
+      if (isOver || !page.takesKeys) return;
+      const letters = lettersToCome();
+      if (letters) return void letters.then(look); // a page that never finishes loading reports nothing more
+      isOver = true;
       for (const stop of stops) stop();
       if (this.#pages.store.getState().activeTabId === page.tabId && this.isFree(null)) this.give(page);
       else if (this.#coming?.page === page) this.#coming.keys.stop();
