@@ -101,11 +101,12 @@ export class Page {
       if (!element) return null;
       element.scrollIntoViewIfNeeded();
       const before = element.getBoundingClientRect();
-      // The engine sends a page no clicks before it is drawn, and users click what they see. Hidden pages are never drawn, hence the
-      // timeout.
+      // Users click what they see. Until the engine has shown the element, it sends the click to what was there before, such as the visited
+      // page below a card. It begins a fifth picture only once the first is on the screen. Hidden pages are never drawn, hence the timeout.
       await new Promise((resolve) => {
-        requestAnimationFrame(() => requestAnimationFrame(resolve));
-        setTimeout(resolve, 500);
+        const draw = (left) => requestAnimationFrame(() => (left > 1 ? draw(left - 1) : resolve()));
+        draw(location.protocol === 'isolated-app:' ? 5 : 2);
+        setTimeout(resolve, document.hidden ? 500 : 10_000);
       });
       const { x, y, width, height } = element.getBoundingClientRect();
       return before.x === x && before.y === y && { x: x + width / 2, y: y + height / 2 };
