@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startPrivateBus } from '../src/platform/desktop/testing/private-bus.ts';
 import { type App, startApp } from './harness/app.ts';
+import { signIn } from './harness/accounts.ts';
 import { noKeyring } from './harness/keyring.ts';
 import { until } from './harness/page.ts';
 
@@ -76,24 +77,33 @@ test('after the engine is killed, the window returns with its page and full hist
   for (const title of ['Before', 'Last']) expect(saved()).toContain(`title=${title}`);
 });
 
-test.skipIf(noKeyring)(`cookies survive a start at which the keyring does not open${noKeyring}`, async () => {
-  await using cleanup = new AsyncDisposableStack();
-  const desktop = cleanup.adopt(await startPrivateBus(), (bus) => bus.stop());
-  await desktop.startKeyring();
-  const app = cleanup.use(
-    await startApp({
-      args: ['--url=https://alpha.test/page?title=Own'],
-      env: { DBUS_SESSION_BUS_ADDRESS: desktop.address },
-    }),
-  );
-  await (await app.tab('Own')).run("document.cookie = 'who=Ada; max-age=9999'; 0");
-  await app.stop();
-  await desktop.stopKeyring();
-  await app.start();
-  expect(await (await app.tab('Own')).run('document.cookie')).toBe('');
-  await (await app.window()).until("document.body.innerText.includes('Sites have signed you out')");
-  await app.stop();
-  await desktop.startKeyring();
-  await app.start();
-  expect(await (await app.tab('Own')).run('document.cookie')).toBe('who=Ada');
-});
+test.skipIf(noKeyring)(
+  `cookies and the user’s sign-in survive a start at which the keyring does not open${noKeyring}`,
+  async () => {
+    await using cleanup = new AsyncDisposableStack();
+    const desktop = cleanup.adopt(await startPrivateBus(), (bus) => bus.stop());
+    await desktop.startKeyring();
+    const app = cleanup.use(
+      await startApp({
+        person: null,
+        args: ['--url=https://alpha.test/page?title=Own'],
+        env: { DBUS_SESSION_BUS_ADDRESS: desktop.address },
+      }),
+    );
+    await signIn(await app.tab('/oauth'), 'Ada');
+    const isAdas = async () =>
+      (await app.window()).until("document.querySelector('[data-id=sidebar-account-name]')?.innerText === 'Ada'");
+    await isAdas();
+    await (await app.tab('Own')).run("document.cookie = 'who=Ada; max-age=9999'; 0");
+    await app.stop();
+    await desktop.stopKeyring();
+    await app.start();
+    expect(await (await app.tab('Own')).run('document.cookie')).toBe('');
+    await (await app.window()).until("document.body.innerText.includes('Sites have signed you out')");
+    await app.stop();
+    await desktop.startKeyring();
+    await app.start();
+    expect(await (await app.tab('Own')).run('document.cookie')).toBe('who=Ada');
+    await isAdas();
+  },
+);

@@ -4,11 +4,20 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { signIn as enterName } from './harness/accounts.ts';
 import { type App, startApp } from './harness/app.ts';
+import type { Page } from './harness/page.ts';
 
 const patient = { timeout: 30_000 };
 
 const signIn = async (app: App, name: string, address = 'quibnet.test/oauth') =>
   enterName(await app.tab(address), name);
+
+/** Signs out on a page of the service, not in the menu. */
+const signOutOn = (page: Page) =>
+  page.run(`void setTimeout(() => {
+    const form = Object.assign(document.createElement('form'), { method: 'post', action: '/sign-out' });
+    document.body.append(form);
+    form.submit();
+  })`);
 
 const logFiles = (app: App): string => {
   const folder = join(app.home, '.quib-vantle/logs');
@@ -79,11 +88,7 @@ test('the user is known even if the service is down, and signing out leaves noth
   await window.press('Escape');
 
   const home = await app.tab('quibnet.test/home');
-  await home.run(`void setTimeout(() => {
-    const form = Object.assign(document.createElement('form'), { method: 'post', action: '/sign-out' });
-    document.body.append(form);
-    form.submit();
-  })`);
+  await signOutOn(home);
   await app.tab('quibnet.test/oauth');
   await app.stop();
   await app.start();
@@ -116,6 +121,15 @@ test('after any kind of crash, signed-in users stay signed in and signed-out use
   await cutOff();
   await greets();
 
+  process.kill(app.pid, 'SIGSTOP'); // so busy that it learns of nothing
+  await signOutOn(await app.tab(home));
+  await app.tab('quibnet.test/oauth');
+  await app.kill();
+  await app.start();
+  await app.tab('/oauth?origin='); // in its own window
+  await expect.poll(() => app.windows(), patient).toEqual([]);
+
+  await signIn(app, 'Ada');
   const frame = await app.window();
   await frame.click('[data-id=sidebar-account]');
   await frame.click('text=Sign out of Ada');

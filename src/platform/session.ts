@@ -28,6 +28,8 @@ export type CookieToSet = { url: string } & Partial<Cookie> & Pick<Cookie, 'name
 export interface Cookies
   extends Source<{
     changed: [{ cookie: Cookie; removed: boolean; cause: 'explicit' | 'overwrite' | 'expired' }];
+    /** The service's cookies as the last run left them, at the first look. Not emitted if the engine can't read them. */
+    known: [Cookie[]];
     unread: [];
   }> {
   /** The engine can't read the cookies of earlier runs, because the keyring stayed locked. They are back at the next start. */
@@ -38,6 +40,8 @@ export interface Cookies
   /** Removes every cookie with this name that would be sent to the address, whatever its domain and path. */
   remove(url: string, name: string): Promise<void>;
   clear(fits: (cookie: Cookie) => boolean): Promise<void>;
+  /** Resolves once the changes that pages have made so far were reported. */
+  look(): Promise<void>;
   /** Removes exactly these cookies and sets those, through a live page. Cookies that the engine rejects are skipped. */
   exchange(gone: readonly Cookie[], next: readonly CookieToSet[]): Promise<void>;
 }

@@ -41,7 +41,7 @@ const signIn = (localId: string, value: string) =>
   shell.sessionForLocalId(localId).cookies.set({ url, name: settings.authCookie, value });
 const shown = () => shell.windows.all().map((window) => shell.contextOf(window)?.localId);
 
-test('signing in updates the windows, the account file, and the search engine', async () => {
+test('signing in and out updates the windows, the account file, and the search engine', async () => {
   const window = shell.openUnifiedShell({ forceNew: true }) as FakeWindow;
   await signIn('default', 'ann');
   await refreshAccount(shell, true);
@@ -54,6 +54,8 @@ test('signing in updates the windows, the account file, and the search engine', 
     'vantle:state',
     { ui: { searchQueryUrl: 'https://search.brave.com/search?q=' } },
   ]);
+  await shell.sessionForLocalId('default').cookies.remove(url, settings.authCookie); // as on a page of the service
+  expect(shell.accounts.lastUsed()).toBeNull();
 });
 
 test('a response that arrives after signing out does not sign the user back in', async () => {

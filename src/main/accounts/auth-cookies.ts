@@ -58,6 +58,7 @@ export function armQuibSsoCompanion(session: Session, settings: Settings): void 
   const { cookies } = session;
   if (armed.has(cookies)) return;
   armed.add(cookies);
+  void cookies.look();
   void syncQuibSsoCompanion(cookies, settings);
   cookies.on('changed', ({ cookie, cause }) => {
     if (cause !== 'overwrite' && isAuthCookie(cookie, settings)) void syncQuibSsoCompanion(cookies, settings);

@@ -75,7 +75,7 @@ async function quibToken({ shell, contentSession }: ShellWindowContext): Promise
   return (await readAuthToken(contentSession.cookies, shell.settings).catch(() => '')) || null;
 }
 
-async function signOut(shell: Shell, entry: AccountEntry | null): Promise<CommandAnswer<'accounts-sign-out'>> {
+export async function signOut(shell: Shell, entry: AccountEntry | null): Promise<CommandAnswer<'accounts-sign-out'>> {
   if (!entry) return { ok: false, error: 'That account is not signed in.' };
   const { accounts, windows } = shell;
   const { localId, userId } = entry;
@@ -83,6 +83,8 @@ async function signOut(shell: Shell, entry: AccountEntry | null): Promise<Comman
   await removeSignIn(shell, localId);
   accounts.signOut(userId);
   forgetAccount(shell, localId);
+  // Nobody sees that they are signed out before the next start will know it, whatever happens to this one.
+  await accounts.reachDisk();
   shell.eachCapability((capability) => capability.accountSignedOut?.(entry, shell));
 
   const doomed = windows.ofAccount(localId);

@@ -2,9 +2,10 @@
 import { ulog } from '../base/ulog.ts';
 import { DEFAULT_LOCAL_ID, type Identity } from '../identities/index.ts';
 import type { Capability, Shell, ShellWindowContext } from '../shell/index.ts';
-import { knownAccount, noteAllSignedOut, refreshAccount } from './account-menu.ts';
+import { lastLooks } from '../windows/index.ts';
+import { followSignOuts, knownAccount, refreshAccount } from './account-menu.ts';
 import { armQuibSsoCompanion, isAuthCookie } from './auth-cookies.ts';
-import { accountCommands, forgetPerson, keepSignedOut, quit } from './commands.ts';
+import { accountCommands, forgetPerson, keepSignedOut, quit, signOut } from './commands.ts';
 import { settleFirstRetirement } from './first-account.ts';
 import { discardPendingAccount } from './pending-accounts.ts';
 import { restoreCutOffRetirements } from './profile-retirement.ts';
@@ -22,12 +23,13 @@ export const accounts: Capability = {
     quit.set(shell, program.quit);
     if (program.forgetPerson) forgetPerson.set(shell, program.forgetPerson);
     const { userData, accounts } = shell;
+    void keepSignedOut(shell);
     restoreCutOffRetirements(userData);
     const first = accounts.byLocalId(DEFAULT_LOCAL_ID);
     settleFirstRetirement(userData, first?.vacant === true);
     if (first?.vacant) accounts.forget(first.userId);
-    void keepSignedOut(shell);
-    return () => noteAllSignedOut(shell);
+    // A page may have signed its user out a moment before its window closes or the program ends.
+    lastLooks.of(shell).add(async (window) => shell.contextOf(window)?.contentSession.cookies.look());
   },
   commands: accountCommands,
   state: ({ shell, isPrivate, localId }) => ({
@@ -38,6 +40,15 @@ export const accounts: Capability = {
   }),
   identityOpened(identity, shell) {
     identity.ends.defer(identity.session.cookies.on('unread', () => tellOfLockedKeyring(shell, identity)));
+    followSignOuts(shell, identity);
+    identity.ends.defer(
+      identity.session.cookies.on('known', (cookies) => {
+        const owner = shell.accounts.byLocalId(identity.id);
+        if (!owner || owner.signedOut || cookies.some((cookie) => isAuthCookie(cookie, shell.settings))) return;
+        // The last run ended before it could note that they signed out on a page, and this one has opened their windows again.
+        if (shell.windows.ofIdentity(identity.id).length > 0) void signOut(shell, owner);
+      }),
+    );
   },
   windowOpened: followSignIn,
   firstLoad({ shell, isPrivate, localId }) {

@@ -13,9 +13,12 @@ const origin = 'https://quibnet.test';
 function desktop({
   argv = ['quib-vantle'],
   account = null,
+  owner = null,
 }: {
   argv?: string[];
   account?: { localId: string } | null;
+  /** Whose tabs the first account has. */
+  owner?: { signedOut: true } | null;
 } = {}) {
   const jar = new Map<string, Cookie>();
   const changed = new Emitter<{ changed: [{ cookie: Cookie; removed: boolean; cause: 'explicit' }] }>();
@@ -50,7 +53,7 @@ function desktop({
   } as unknown as Platform;
   const shell = {
     userData,
-    accounts: { lastUsed: () => account, byLocalId: () => null },
+    accounts: { lastUsed: () => account, byLocalId: () => owner },
     windows: { all: () => [], externalOpenTarget: () => null },
     openUnifiedShell: (options: ShellOpenOptions) => void opened.push(options),
   } as unknown as Shell;
@@ -130,6 +133,7 @@ test('the next start knows whether the user is signed in without loading a page'
   expect(await starts(() => {})).toBe(false);
   expect(await starts((change) => change({ expirationDate: inAnHour }))).toBe(true);
   expect(await starts(() => {})).toBe(true);
+  expect(await desktop({ owner: { signedOut: true } }).launch.hasQuibAuth()).toBe(false); // whatever the other records say
   expect(await starts((change) => change({ expirationDate: inAnHour }, true))).toBe(false);
   expect(await starts((change) => change({ expirationDate: inAnHour - 7200 }))).toBe(false);
   expect(await starts((change) => change({}))).toBe(false); // expired with the last run

@@ -18,13 +18,18 @@ export function followSignIn(
 ): SignedIn {
   const file = signedInFile(userData);
   let until = signedInUntil(userData);
-  session.cookies.on('changed', ({ cookie, removed, cause }) => {
-    if (!isAuthCookie(cookie, settings) || (removed && cause === 'overwrite')) return;
-    // A session cookie lasts as long as the engine, which runs as long as this process.
-    const next = removed || !cookie.value ? 0 : (cookie.expirationDate ?? Number.POSITIVE_INFINITY);
+  const note = (next: number) => {
     if (next === until) return;
     until = next;
     writeJsonAtomic(file, { until: Number.isFinite(until) ? until : 0 });
+  };
+  session.cookies.on('changed', ({ cookie, removed, cause }) => {
+    if (!isAuthCookie(cookie, settings) || (removed && cause === 'overwrite')) return;
+    // A session cookie lasts as long as the engine, which runs as long as this process.
+    note(removed || !cookie.value ? 0 : (cookie.expirationDate ?? Number.POSITIVE_INFINITY));
+  });
+  session.cookies.on('known', (cookies) => {
+    if (!cookies.some((cookie) => isAuthCookie(cookie, settings))) note(0);
   });
   return {
     async check() {

@@ -92,6 +92,18 @@ export async function replaceFile(file: string, content: Content, options: Write
 const MORE_MS_PER_CHARACTER = 2 / 1000;
 const LONGEST_MORE_MS = 4000;
 
+/** Resolves once the file, as last written, would survive a power failure. Rejects if the disk has not accepted it. */
+export async function reachDisk(file: string): Promise<void> {
+  const path = resolve(file);
+  const kept = unsaved.get(path);
+  if (kept) replaceSync(path, kept.content, kept.options);
+  taken(path);
+  for (const place of [path, dirname(path)]) {
+    const handle = await promises.open(place);
+    await handle.sync().finally(() => handle.close());
+  }
+}
+
 /**
  * A writer for a file that changes often. `snapshot` is called when it is time to write, and nothing waits for the disk. Long files are
  * written less often, since serializing them blocks everything else.

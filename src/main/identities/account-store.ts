@@ -1,7 +1,8 @@
 /** Who has signed in on this device, and which local id holds each one's data. Every call reads the file afresh. */
 import { randomUUID } from 'node:crypto';
 import { Emitter } from '../../platform/index.ts';
-import { markDamaged, readJson, writeJsonAtomic } from '../base/files.ts';
+import { markDamaged, reachDisk, readJson, writeJsonAtomic } from '../base/files.ts';
+import { ulog } from '../base/ulog.ts';
 import { DEFAULT_LOCAL_ID, LOCAL_ID_RE } from './account-names.ts';
 
 const NAME_LIMIT = 64;
@@ -114,6 +115,13 @@ export class AccountStore extends Emitter<{ changed: [] }> {
     entry.signedOut = true;
     this.write(entries);
     return true;
+  }
+
+  /** Resolves once a power failure can't undo the last change, or the disk has refused it. */
+  async reachDisk(): Promise<void> {
+    await reachDisk(this.#file).catch((error) =>
+      ulog('accounts', 'could not save the accounts yet', { error: String(error) }, 'warn'),
+    );
   }
 
   markUsed(userId: string): void {

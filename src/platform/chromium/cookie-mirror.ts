@@ -51,10 +51,10 @@ export class CookieMirror {
       for (const [partition, { cookies, pending }] of Object.entries(
         JSON.parse(secrets.decrypt(sealed)) as Record<string, Entry>,
       )) {
-        const newer = this.#entries.get(partition);
+        if (this.#entries.has(partition)) continue; // what it had waited for could undo a later sign-out
         // The engine drops session cookies when it exits.
-        const kept = newer?.cookies ?? cookies.filter(({ expirationDate = 0 }) => expirationDate > now);
-        this.#entries.set(partition, { cookies: kept, pending: [...pending, ...(newer?.pending ?? [])] });
+        const kept = cookies.filter(({ expirationDate = 0 }) => expirationDate > now);
+        this.#entries.set(partition, { cookies: kept, pending });
       }
     } catch {
       /* sealed with a key that is gone: the next page fills it again */

@@ -2,22 +2,26 @@ import { expect, test } from 'vitest';
 import type { Fields } from './connection.ts';
 import { PageGone } from '../errors.ts';
 import { CookieMirror } from './cookie-mirror.ts';
-import { type CookieCommand, PartitionCookies } from './cookies.ts';
+import { type CookieCommand, fromEngine, PartitionCookies } from './cookies.ts';
 
 const url = 'https://quibnet.test';
 const cookie = (value: string) => ({ name: 'auth', value, domain: 'quibnet.test', path: '/' });
 
 /** Has no keyring, so nothing is known about the cookies that the engine already has. */
-function partition(live: CookieCommand) {
+function partition(
+  live: CookieCommand,
+  { mirror = new CookieMirror({ read: () => null, write() {} }, () => null), isUnread = false } = {},
+) {
   const cookies = new PartitionCookies({
     partition: '',
-    mirror: new CookieMirror({ read: () => null, write() {} }, () => null),
+    mirror,
     watched: { url, names: ['auth'] },
     live: () => live,
     canBorrow: true,
     hasStorage: () => true,
-    hasKept: () => false,
+    hasKept: () => true,
     forgetKept() {},
+    findUnread: async () => isUnread && cookies.noteUnread(),
     borrow: (work) => work(live),
   });
   const changes: string[] = [];
@@ -33,6 +37,19 @@ test('the removal of a cookie from an earlier run is reported, even as the first
   });
   await cookies.remove(url, 'auth');
   expect(changes).toEqual(['+old', '-old']);
+});
+
+test.each([
+  ['deleted in the last run', false, ['known', '-old']],
+  ['unreadable in this run', true, []],
+])('cookies that are missing at the first look were %s', async (_, isUnread, reported) => {
+  const mirror = new CookieMirror({ read: () => null, write() {} }, () => null);
+  mirror.write('', { cookies: [fromEngine(cookie('old'))], pending: [] });
+  const { cookies, changes } = partition(async () => ({ cookies: [] }), { mirror, isUnread });
+  cookies.on('known', () => changes.push('known'));
+  await cookies.look();
+  await cookies.look();
+  expect(changes).toEqual(reported);
 });
 
 test('after a crash, the engine gets back the service cookies it had not saved', async () => {

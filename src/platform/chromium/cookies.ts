@@ -27,6 +27,8 @@ export type CookieSource = {
   /** Whether the partition has had cookies that the engine could read, and to keep some of them from coming back. */
   hasKept(): boolean;
   forgetKept(fits?: (cookie: Pick<Cookie, 'domain' | 'name' | 'path'>) => boolean): void;
+  /** Resolves once it is known whether the engine can read the partition's cookies, see `unread`. */
+  findUnread(command: CookieCommand): Promise<unknown>;
   /** Opens a page briefly, for what can't be found out any other way. */
   borrow<T>(work: (command: CookieCommand) => Promise<T>): Promise<T>;
 };
@@ -39,7 +41,7 @@ const WRITE = {
 
 const SAVE_MS = 1000;
 
-export class PartitionCookies extends Emitter<{ changed: [Change]; unread: [] }> implements Cookies {
+export class PartitionCookies extends Emitter<{ changed: [Change]; known: [Cookie[]]; unread: [] }> implements Cookies {
   unread = false;
   readonly #source: CookieSource;
   #known: Map<string, Cookie> | null = null;
@@ -227,6 +229,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change]; unread: [] }>
   async lookThrough(command: CookieCommand): Promise<void> {
     const turn = ++this.#asked;
     const { cookies } = await command('Network.getCookies', { urls: [this.#source.watched.url] });
+    if (!this.#known) await this.#source.findUnread(command); // or what is missing would count as removed
     if (turn < this.#told) return;
     this.#told = turn;
     if (this.#compare(cookies.map(fromEngine))) void command(WRITE.method, WRITE.params).catch(() => {}); // without the page it is written later
@@ -244,7 +247,9 @@ export class PartitionCookies extends Emitter<{ changed: [Change]; unread: [] }>
 
   /** Returns whether a mirrored cookie has changed. */
   #compare(cookies: Cookie[]): boolean {
-    const before = this.#known ?? this.#mirrored();
+    const isFirst = !this.#known;
+    // What the engine could not read was removed by nobody.
+    const before = this.#known ?? (this.unread ? new Map<string, Cookie>() : this.#mirrored());
     const now = byKey(cookies);
     this.#known = now;
     const changes: Change[] = [];
@@ -272,6 +277,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change]; unread: [] }>
         pending: entry?.pending ?? [],
       });
     }
+    if (isFirst && !this.unread) this.emit('known', cookies);
     for (const change of changes) this.emit('changed', change);
     return isNews;
   }

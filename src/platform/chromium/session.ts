@@ -17,12 +17,13 @@ import type { Page } from './page.ts';
 import type { Target } from './page-link.ts';
 import type { ScriptText } from './page-scripts.ts';
 import { hasPartitionFiles, removePartitionFiles } from './partition-files.ts';
+import { isOfPartition } from './partition-mark.ts';
 import { SessionPermissions } from './permissions.ts';
 import type { RequestFilters } from './request-filters.ts';
 import { SessionRequests } from './requests.ts';
 import { SHARE_SOURCES, type ShareJudge } from './screen-share.ts';
 import { NotStarted, reachWorker, type SiteWorker } from './site-workers.ts';
-import { clearPartition } from './storage.ts';
+import { clearPartition, clearsCookies } from './storage.ts';
 
 type ScriptRest<Name extends LaidScript> = [given: GivenTo<Name>, options: ScriptPlace];
 
@@ -115,6 +116,7 @@ export class PartitionSession implements api.Session {
         this.persistent && (this.#hadPages || !profile || hasPartitionFiles(profile, this.enginePartition)),
       hasKept: () => this.persistent && !!profile && hasKeptCookies(profile, this.enginePartition),
       forgetKept: (fits) => profile && forgetKeptCookies(profile, this.enginePartition, fits),
+      findUnread: (command) => isOfPartition(command, this.enginePartition, this.cookies),
       borrow: (work) => borrow(this, work),
     });
     this.#borrow = (work) => borrow(this, work);
@@ -256,7 +258,8 @@ export class PartitionSession implements api.Session {
 
   async clearStorage(options: Parameters<api.Session['clearStorage']>[0] = {}): Promise<void> {
     const clear = async (command: CookieCommand) => {
-      if (await clearPartition(command, options)) this.cookies.forgetKept();
+      if (clearsCookies(options)) this.cookies.forgetKept(); // first, or they would come back after a crash in between
+      await clearPartition(command, options);
       await this.cookies.lookThrough(command);
     };
     const live = this.#command();

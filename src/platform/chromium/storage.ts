@@ -11,24 +11,26 @@ const TYPES: Record<StorageKind, string> = {
   serviceWorkers: 'service_workers',
 };
 
-/** Resolves to whether all cookies were deleted. */
-export async function clearPartition(command: Send, { origins, cookies, cache, kinds }: Options): Promise<boolean> {
+/** Whether all cookies are to be deleted. */
+export const clearsCookies = ({ origins, cookies, cache, kinds }: Options): boolean =>
+  !origins && (cookies === true || (!cookies && !cache && !kinds));
+
+export async function clearPartition(command: Send, options: Options): Promise<void> {
+  const { origins, cookies, cache, kinds } = options;
   if (origins) {
     const storageTypes = kinds ? kinds.map((kind) => TYPES[kind]).join(',') : 'all';
     for (const origin of origins) await command('Storage.clearDataForOrigin', { origin, storageTypes });
     if (!kinds || kinds.includes('cache')) await clearCache(command);
-    return false;
+    return;
   }
   const everything = !cookies && !cache && !kinds;
-  const clearsCookies = everything || cookies === true;
-  if (clearsCookies) await command('Network.clearBrowserCookies');
+  if (clearsCookies(options)) await command('Network.clearBrowserCookies');
   if (everything || cache) await clearCache(command);
   if (everything || kinds)
     await command('Storage.clearDataForOrigin', {
       origin: '*',
       storageTypes: kinds ? kinds.map((kind) => TYPES[kind]).join(',') : 'all',
     });
-  return clearsCookies;
 }
 
 /** Chromium 156 responds while it is still deleting, and does not start again until that is finished. */

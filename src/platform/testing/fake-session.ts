@@ -4,7 +4,7 @@ import { Emitter } from '../events.ts';
 import type { Cookie, Cookies, CookieToSet, Session, Sessions } from '../session.ts';
 import type { FakeContents } from './fake-windows.ts';
 
-class FakeCookies extends Emitter<{ changed: [CookieChange]; unread: [] }> implements Cookies {
+class FakeCookies extends Emitter<{ changed: [CookieChange]; known: [Cookie[]]; unread: [] }> implements Cookies {
   readonly unread = false;
   #jar: Cookie[] = [];
 
@@ -45,6 +45,8 @@ class FakeCookies extends Emitter<{ changed: [CookieChange]; unread: [] }> imple
     this.#jar = this.#jar.filter((cookie) => !gone.includes(cookie));
     for (const cookie of gone) this.emit('changed', { cookie, removed: true, cause: 'explicit' });
   }
+
+  async look(): Promise<void> {}
 
   async exchange(gone: readonly Cookie[], next: readonly CookieToSet[]): Promise<void> {
     const keyOf = ({ name, domain, path }: Cookie) => `${name} ${domain} ${path}`;
