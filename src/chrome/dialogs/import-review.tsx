@@ -11,6 +11,7 @@ import { tell } from '../host/vantle.ts';
 import { dockOf } from '../state/app-model.ts';
 import { browsingHistory, type ImportCounts } from '../state/browsing-history.ts';
 import { bookmarkImportCategoryFolderIds, bookmarkImportSelection } from '../state/import-selection.ts';
+import { ownUrl } from '../state/saved-tab.ts';
 import { folderPaths, importBookmarksToTabGroups } from '../state/saved-tabs.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import type { BookmarkImportReview } from '../state/types.ts';
@@ -244,7 +245,7 @@ function FirefoxReview(review: Review<'firefox'>) {
 /** The user's selection, with counts that exclude pages that are already saved or open. */
 function useSelection(folders: (ImportFolder | TreeFolder)[], chosen: ReadonlySet<string>) {
   const tabs = useStore((state) => state.tabs);
-  const [open] = useState(() => tabs.map(({ url }) => url));
+  const [open] = useState(() => tabs.map(ownUrl));
   return useMemo(() => bookmarkImportSelection(folders, chosen, open), [folders, chosen, open]);
 }
 

@@ -9,6 +9,9 @@ export const FAVORITES_GROUP_ID = 'g-favorites';
 /** Whether the tab is a saved page. If its group is gone or it is ungrouped, it is an ordinary tab. */
 export const isSaved = ({ group, savedUrl }: ChromeTab): boolean => group !== null && Boolean(savedUrl);
 
+/** The address that a saved page keeps wherever it is used to go, or that of the page in an ordinary tab. */
+export const ownUrl = (tab: ChromeTab): string => (isSaved(tab) ? tab.savedUrl! : tab.url);
+
 /** Whether the user has moved on from a saved page to another one, which isn't saved. */
 export const isBeyondSaved = (tab: ChromeTab): boolean => isSaved(tab) && pageOf(tab.url) !== pageOf(tab.savedUrl!);
 export const savedPageAt = (tabs: ChromeTab[], url: string): ChromeTab | null =>

@@ -60,8 +60,11 @@ test('imported bookmarks become sleeping tabs grouped by folder, without duplica
   expect(slice.tabs.at(-1)).toMatchObject({ title: 'C', hibernated: true, loading: false });
   expect([added, slice.activeTabId, slice.groups[0]!.title]).toEqual([3, open.id, 'Favorites']);
 
-  const again = importBookmarksToTabGroups(slice, chosen.bookmarks, chosen.folders);
-  expect(again).toMatchObject({ added: 0, duplicates: 3, slice: { tabs: slice.tabs } });
+  const inUse = slice.tabs.map((tab) => (tab.savedUrl ? { ...tab, url: 'https://elsewhere.test/' } : tab));
+  for (const tabs of [slice.tabs, inUse]) {
+    const again = importBookmarksToTabGroups({ ...slice, tabs }, chosen.bookmarks, chosen.folders);
+    expect(again).toMatchObject({ added: 0, duplicates: 3, slice: { tabs } });
+  }
 
   const own = { ...mkTab('https://own.test/'), group: addedGroupIds[1]! };
   const undone = rollbackImportedTabGroups({ ...slice, tabs: [...slice.tabs, own] }, addedTabIds, addedGroupIds);

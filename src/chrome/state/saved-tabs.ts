@@ -5,7 +5,7 @@ import { cleanGroupTitle, SAVED_TAB_IMPORT_LIMIT, sanitizeImportedLabel } from '
 import type { ChromeTab, TabGroup } from '../../shared/records.ts';
 import { mkTab, reseeded } from './app-model.ts';
 import { nextId } from './ids.ts';
-import { FAVORITES_GROUP_ID, isFavorites, savedHere } from './saved-tab.ts';
+import { FAVORITES_GROUP_ID, isFavorites, ownUrl, savedHere } from './saved-tab.ts';
 import type { DockSlice } from './types.ts';
 
 const FAVORITES: Omit<TabGroup, 'order'> = {
@@ -64,7 +64,7 @@ export function importBookmarksToTabGroups(
   const favorites = groups.find(({ id }) => id === FAVORITES_GROUP_ID);
   if (favorites && !groupIds.has('favorites')) groupIds.set('favorites', favorites.id); // the user has renamed the favorites group
   const titles = folderPaths(folders);
-  const known = new Set(base.tabs.map(({ url }) => bookmarkSafeUrl(url)));
+  const known = new Set(base.tabs.map((tab) => bookmarkSafeUrl(ownUrl(tab))));
   const added: ChromeTab[] = [];
   const addedGroupIds: string[] = [];
   let duplicates = 0;
