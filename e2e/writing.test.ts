@@ -272,26 +272,38 @@ test('what was written in one text never takes the place of another that the pag
   await again.until("note.value === 'Bread'");
 });
 
-test("what a customer's record has already saved never gets into the record that the page shows after a crash", async () => {
-  const app = await sharedApp('https://alpha.test/customers');
-  const page = await app.tab('/customers');
-  await page.click('text=Bob');
-  await page.click('#phone');
-  await page.press('Control+a');
-  await page.type('5 1234 1234');
-  await page.click('#note');
-  await page.type('pays late');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
-  page.crash();
-  await (await app.window()).click('.trouble.crashed button');
-  const again = await app.tab('/customers');
-  await again.until("document.readyState === 'complete' && phone.value");
-  await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
-  const shown = () => again.run('[who.textContent, phone.value, note.value]');
-  expect(await shown()).toEqual(['Ann', '555', '']);
-  await again.click('text=Bob');
-  expect(await shown()).toEqual(['Bob', '5 1234 1234', 'pays late']);
-});
+test.each([
+  ['the one that the user has written in', false],
+  ['another one that the user has looked at since', true],
+])(
+  'what a page has saved for a customer never gets into the record that it shows after a crash, be it %s',
+  async (_which, looksOn) => {
+    const app = await sharedApp('https://alpha.test/customers');
+    const page = await app.tab('/customers');
+    await page.run('localStorage.clear()');
+    await page.click('text=Bob');
+    for (const [field, words] of [
+      ['phone', '5 1234 1234'],
+      ['note', 'pays late'],
+      ['terms', 'only cash'],
+    ]) {
+      await page.click(`#${field}`);
+      await page.press('Control+a');
+      await page.type(words!);
+    }
+    if (looksOn) await page.click('text=Eve');
+    await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
+    page.crash();
+    await (await app.window()).click('.trouble.crashed button');
+    const again = await app.tab('/customers');
+    await again.until("document.readyState === 'complete' && phone.value");
+    await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
+    const shown = () => again.run('[who.textContent, phone.value, note.value, terms.innerText]');
+    expect(await shown()).toEqual(['Ann', '555', '', '']);
+    await again.click('text=Bob');
+    expect(await shown()).toEqual(['Bob', '5 1234 1234', 'pays late', 'only cash']);
+  },
+);
 
 test('text from a later step of a form is restored in that step, not in the first one', async () => {
   const app = await sharedApp('https://alpha.test/steps');

@@ -353,15 +353,16 @@ export const pages: Record<string, Page> = {
   },
   '/customers': {
     about: 'One customer after another in the same fields, which are saved as one writes',
-    body: '<button>Ann</button><button>Bob</button><h1 id="who"></h1><input id="phone" aria-label="Phone"><textarea id="note" aria-label="Note"></textarea>',
-    script: `const show = (customer) => {
+    body: '<button>Ann</button><button>Bob</button><button>Eve</button><h1 id="who"></h1><input id="phone" aria-label="Phone"><textarea id="note" aria-label="Note"></textarea><div id="terms" contenteditable aria-label="Terms" style="border: 1px solid; min-height: 4em"></div>',
+    script: `const fields = [[phone, 'value'], [note, 'value'], [terms, 'innerText']];
+      const stored = (customer, field) => localStorage[customer + field.id] ?? (field === phone ? '555' : customer === 'Eve' ? 'Half the price' : '');
+      const show = (customer) => {
         who.textContent = customer;
-        phone.value = localStorage[customer + 'phone'] ?? '555';
-        note.value = localStorage[customer + 'note'] ?? '';
+        for (const [field, text] of fields) field[text] = stored(customer, field);
       };
-      for (const field of [phone, note]) field.oninput = () => {
-        localStorage[who.textContent + field.id] = field.value;
-        void fetch('/status?code=200', { method: 'POST', body: field.value });
+      for (const [field, text] of fields) field.oninput = () => {
+        localStorage[who.textContent + field.id] = field[text];
+        void fetch('/status?code=200', { method: 'POST', body: field[text] });
       };
       document.onclick = ({ target }) => target.matches('button') && show(target.textContent);
       show('Ann');`,

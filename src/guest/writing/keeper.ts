@@ -8,7 +8,7 @@ import { report } from '../report.ts';
 import { hearUploads } from '../sent.ts';
 import { blockAbove } from './blocks.ts';
 import { caretIn, goOnAt, placeInUse } from './caret.ts';
-import { carries } from './carried.ts';
+import { carries, isCoded } from './carried.ts';
 import { addBelow, fill, holds, isPart, isProse, isPutting, mayReplace, parse, textMark, valueOf } from './fill.ts';
 import { isHiddenEar, TYPED, wordsOf, writtenIn } from './ears.ts';
 import { MOST_TEXT, withoutPictures } from './pictures.ts';
@@ -49,7 +49,9 @@ export class Keeper {
   readonly #touched = new WeakSet<Place>();
   /** What the user began with and left last in plain fields, since apps show one text after another in the same field. */
   readonly #begun = new WeakMap<Place, { mark: number; last: string }>();
-  /** Stands for the text of each place that the page has sent to its server. */
+  /** The user's text in each editor at the next click elsewhere. After that, apps show another text in the same editor, too. */
+  readonly #left = new WeakMap<Place, string>();
+  /** Stands for the user's text in each place that the page has sent to its server. */
   readonly #stored = new WeakMap<Place, number>();
   #waiting: Waiting[] = [];
   #told = 'false[]';
@@ -108,12 +110,15 @@ export class Keeper {
   }
 
   #noteStored(sent: string | null): void {
-    if (!sent) return;
+    if (!sent || isCoded(sent)) return; // statistics are often packed
     for (const place of written().keys()) {
-      const text = textOf(place);
+      const text = this.#ownText(place);
       if (text.trim() !== '' && carries(sent, text, text)) this.#stored.set(place, textMark(text));
     }
   }
+
+  /** What the user has left in a place, whatever the page shows there by now. */
+  #ownText = (place: Place): string => this.#begun.get(place)?.last ?? this.#left.get(place) ?? textOf(place);
 
   /** Watches the page and its same-site frames. Called again when the user types in another frame. */
   watch(): void {
@@ -145,9 +150,14 @@ export class Keeper {
       this.#writtenAt = now;
       if (place) this.#touch((this.#last = place));
       if (place && 'value' in place) this.#noteText(place, event.type === 'beforeinput');
+      else if (place) this.#left.delete(place);
     }
     if (event.type === 'keydown') this.#pressedAt = now;
-    if (event.type === 'pointerdown') this.#isActedOn = true; // the field gets the focus long before the button is released
+    if (event.type === 'pointerdown') {
+      this.#isActedOn = true; // the field gets the focus long before the button is released
+      const last = this.#last;
+      if (last && !('value' in last) && !this.#left.has(last)) this.#left.set(last, textOf(last));
+    }
     if (event.type === 'keydown' || event.type === 'click') {
       this.#isActedOn = true;
       this.#waiting = this.#waiting.filter(isUnfilled); // a field that is now empty was submitted
@@ -213,16 +223,18 @@ export class Keeper {
       if (value.length > room) value = withoutPictures(value);
       const text = textOf(place);
       if (!known || !value || text === before || value.length > room || isSecretText(place, value)) continue;
-      const begun = this.#begun.get(place);
-      const isStored = this.#stored.get(place) === textMark(begun?.last ?? text);
-      if (isStored && begun && begun.last !== text) continue; // the page has gone on to another text
+      const own = textMark(this.#ownText(place));
+      const isStored = this.#stored.get(place) === own;
+      if (isStored && own !== textMark(text)) continue; // the page has gone on to another text
       room -= value.length;
       const hint = textMark(hintIn(place));
       const above = markAbove(place);
       fields.push({
         ...known,
         value,
-        ...((isProse(place) || (isStored && isTyped(place))) && { before: begun?.mark ?? textMark(before) }),
+        ...((isProse(place) || (isStored && isTyped(place))) && {
+          before: this.#begun.get(place)?.mark ?? textMark(before),
+        }),
         ...(isStored && { record: recordOf(place) }),
         ...(hint !== 0 && { hint }),
         ...(above !== 0 && { above }),
@@ -254,8 +266,7 @@ export class Keeper {
     this.#isGiving = true;
     for (const until = performance.now() + GIVING_MS; performance.now() < until; await delay(GIVING_PAUSE_MS))
       await this.#fillWaiting();
-    // The rest may belong to a form that has yet to be opened. The page itself brings back what its server has.
-    this.#waiting = this.#waiting.filter((field) => isUnfilled(field) && field.record === undefined);
+    this.#waiting = this.#waiting.filter(isUnfilled); // the rest may belong to a form that has yet to be opened
     this.#isGiving = false;
   }
 
