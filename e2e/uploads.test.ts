@@ -111,6 +111,35 @@ test('a running upload is not ended without a question, and a file that has arri
   await until(async () => !(await asks(page, 'quibWouldMiss')), 'a page that misses nothing');
 });
 
+test('files that wait in a list of the page are missed until it has sent them', async () => {
+  const app = await sharedApp('https://alpha.test/fields');
+  const page = await app.tab('/fields');
+  const files = ['garden.png', 'kitchen.png'].map((name) => join(app.home, name));
+  for (const file of files) writeFileSync(file, 'a photo');
+  await page.run(`document.body.innerHTML = '<p id="list">Drop photos here</p>';
+    list.ondragover = (event) => event.preventDefault();
+    list.ondrop = (event) => {
+      event.preventDefault();
+      globalThis.photos = [...event.dataTransfer.files];
+      list.textContent = photos.map(({ name }) => name).join();
+    }; 0`);
+  const place = await page.find('#list');
+  for (const type of ['dragEnter', 'dragOver', 'drop'])
+    await page.send('Input.dispatchDragEvent', {
+      type,
+      ...place,
+      data: { items: [], files, dragOperationsMask: 1 },
+    });
+  await page.until("list.textContent === 'garden.png,kitchen.png'");
+  await until(() => asks(page, 'quibWouldMiss'), 'a page that would miss the photos');
+  await page.run(`{
+    const body = new FormData();
+    for (const photo of photos) body.append('photo', photo.slice(), photo.name); // many pages send copies
+    fetch('/echo', { method: 'POST', body });
+  }`);
+  await until(async () => !(await asks(page, 'quibWouldMiss')), 'a page that misses nothing');
+});
+
 /** What the page's answer would be if it were closed with its tab or its window. */
 async function asks(page: Page, question: 'quibMinds' | 'quibWouldMiss'): Promise<boolean> {
   const { executionContextId: contextId } = await page.send('Page.createIsolatedWorld', {

@@ -83,7 +83,7 @@ export function guardWork(): void {
     )
       return;
     // Pages go on by themselves after an upload, and people click twice to send a form.
-    const endsWork = userInitiated && !formData && (isUploading() || hasPictures());
+    const endsWork = userInitiated && !formData && (isUploading() || hasPictures() || globalThis.quibHoldsFiles?.());
     if ((wantsToStay() || endsWork) && !confirm(navigationType === 'reload' ? RELOAD_QUESTION : LEAVE_QUESTION))
       event.preventDefault();
   });
@@ -141,6 +141,7 @@ const hasFilledField = (): boolean =>
   hasUnsentCells() ||
   hasMovedText() ||
   hasPictures() ||
+  globalThis.quibHoldsFiles?.() === true ||
   [...document.querySelectorAll<Field>('input, textarea')].some(
     (field) => field.value !== field.defaultValue && field.checkVisibility() && !hasSentFile(field),
   );
@@ -150,7 +151,8 @@ function hasFilledForm(): boolean {
   const missed = texts().filter(
     (place) => !place.matches(PASSING_FIELDS) && !place.closest('form')?.querySelector('[type=password]'),
   );
-  return hasUnsentCells() || hasMovedText() || hasPictures() || missed.length >= FORM_FIELDS || isLongText(missed);
+  if (hasUnsentCells() || hasMovedText() || hasPictures() || globalThis.quibHoldsFiles?.()) return true;
+  return missed.length >= FORM_FIELDS || isLongText(missed);
 }
 const isLongText = (places: Place[]): boolean =>
   places.map((place) => writtenIn(place).trim()).join('').length >= FORM_TEXT;

@@ -105,8 +105,9 @@ function holdsFile(body?: Body): boolean {
   if (!body) return false;
   if (body.formData)
     return Object.values(body.formData).some((values) => values.some((value) => FILE_NAME.test(String(value))));
-  const sizes = body.raw?.map(({ bytes }) => bytes?.byteLength ?? LARGE) ?? [LARGE];
-  return sizes.reduce((sum, size) => sum + size, 0) >= LARGE;
+  const parts = body.raw?.map(({ bytes }) => bytes) ?? [undefined];
+  const size = parts.reduce((sum, part) => sum + (part?.byteLength ?? LARGE), 0);
+  return size >= LARGE || FILE.test(textIn(parts.filter((part) => part !== undefined)) ?? '');
 }
 
 function contentOf(body?: Body): Pick<Sent, 'text' | 'size'> {
