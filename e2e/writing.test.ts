@@ -299,11 +299,30 @@ test.each([
     await again.until("document.readyState === 'complete' && phone.value");
     await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
     const shown = () => again.run('[who.textContent, phone.value, note.value, terms.innerText]');
-    expect(await shown()).toEqual(['Ann', '555', '', '']);
+    expect(await shown()).toEqual(['Ann', 'Ann 555', '', '']);
     await again.click('text=Bob');
     expect(await shown()).toEqual(['Bob', '5 1234 1234', 'pays late', 'only cash']);
   },
 );
+
+test("a number that was not saved is restored for its customer, not in another one's record", async () => {
+  const app = await sharedApp('https://alpha.test/customers');
+  const page = await app.tab('/customers');
+  await page.run('localStorage.clear(); phone.oninput = null');
+  await page.click('text=Bob');
+  await page.click('#phone');
+  await page.press('Control+a');
+  await page.type('5 1234 1234');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
+  page.crash();
+  await (await app.window()).click('.trouble.crashed button');
+  const again = await app.tab('/customers');
+  await again.until("document.readyState === 'complete' && phone.value");
+  await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
+  expect(await again.run('phone.value')).toBe('Ann 555');
+  await again.click('text=Bob');
+  await again.until("phone.value === '5 1234 1234'");
+});
 
 test('text from a later step of a form is restored in that step, not in the first one', async () => {
   const app = await sharedApp('https://alpha.test/steps');

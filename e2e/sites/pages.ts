@@ -355,7 +355,7 @@ export const pages: Record<string, Page> = {
     about: 'One customer after another in the same fields, which are saved as one writes',
     body: '<button>Ann</button><button>Bob</button><button>Eve</button><h1 id="who"></h1><input id="phone" aria-label="Phone"><textarea id="note" aria-label="Note"></textarea><div id="terms" contenteditable aria-label="Terms" style="border: 1px solid; min-height: 4em"></div>',
     script: `const fields = [[phone, 'value'], [note, 'value'], [terms, 'innerText']];
-      const stored = (customer, field) => localStorage[customer + field.id] ?? (field === phone ? '555' : customer === 'Eve' ? 'Half the price' : '');
+      const stored = (customer, field) => localStorage[customer + field.id] ?? (field === phone ? customer + ' 555' : customer === 'Eve' ? 'Half the price' : '');
       const show = (customer) => {
         who.textContent = customer;
         for (const [field, text] of fields) field[text] = stored(customer, field);

@@ -33,11 +33,10 @@ export function textMark(text: string): number {
  * Whether restoring the text would only replace what was there before the user typed it. Many editors save while the user types, and others
  * may have continued the text since: that must not be lost.
  */
-export function mayReplace(place: Place, { value, before, hint, record }: WrittenField): boolean {
-  const isUnchanged = [before ?? 0, hint].includes(textMark(textOf(place)));
-  if (!isProse(place)) return record === undefined || before === undefined || isUnchanged;
+export function mayReplace(place: Place, { value, before, hint }: WrittenField): boolean {
+  if (before === undefined && !isProse(place)) return true;
   if (isPart(place)) return false;
-  if (isUnchanged) return true;
+  if ([before ?? 0, hint].includes(textMark(textOf(place)))) return true;
   const saved = wordsOf(readable(place, valueOf(place)));
   if (saved.length === 0) return false; // its text is still loading
   let found = 0;

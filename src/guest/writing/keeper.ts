@@ -232,9 +232,7 @@ export class Keeper {
       fields.push({
         ...known,
         value,
-        ...((isProse(place) || (isStored && isTyped(place))) && {
-          before: this.#begun.get(place)?.mark ?? textMark(before),
-        }),
+        ...((isProse(place) || isTyped(place)) && { before: this.#begun.get(place)?.mark ?? textMark(before) }),
         ...(isStored && { record: recordOf(place) }),
         ...(hint !== 0 && { hint }),
         ...(above !== 0 && { above }),
@@ -347,8 +345,9 @@ const isGiven = ({ type }: Event): boolean => GIVEN.some((name) => name === type
 const isItsRecord = (place: Place, { record }: WrittenField): boolean =>
   record === undefined || record === recordOf(place);
 
-/** Lists and dates don't tell what was in them before. */
-const isTyped = (place: Place): boolean => (place as HTMLInputElement).selectionStart != null;
+/** Of the others, such as lists and dates, it is not known what was in them before. */
+const isTyped = (place: Place): boolean =>
+  ['text', 'email', 'tel', 'url', 'search', 'number'].includes((place as HTMLInputElement).type);
 
 const isUnfilled = ({ tries }: Waiting): boolean => tries === 0;
 
