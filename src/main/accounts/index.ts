@@ -7,6 +7,7 @@ import { followSignOuts, knownAccount, refreshAccount } from './account-menu.ts'
 import { armQuibSsoCompanion, isAuthCookie } from './auth-cookies.ts';
 import { accountCommands, forgetPerson, keepSignedOut, quit, signOut } from './commands.ts';
 import { settleFirstRetirement } from './first-account.ts';
+import { ownSignIns } from './own-sign-in.ts';
 import { discardPendingAccount } from './pending-accounts.ts';
 import { restoreCutOffRetirements } from './profile-retirement.ts';
 import { searchEngine } from './search-engine-choice.ts';
@@ -14,7 +15,7 @@ import { handOffSignIn } from './sign-in-hand-off.ts';
 
 export { fetchAccountMenu, knownAccount, refreshAccount } from './account-menu.ts';
 export { isAuthCookie, quibAuthUrl, readAuthToken, signInUrl } from './auth-cookies.ts';
-export { ownSignIns } from './own-sign-in.ts';
+export { ownSignIns };
 export { searchEngine, writeSearchEngineToAccount } from './search-engine-choice.ts';
 
 export const accounts: Capability = {
@@ -46,7 +47,8 @@ export const accounts: Capability = {
         const owner = shell.accounts.byLocalId(identity.id);
         if (!owner || owner.signedOut || cookies.some((cookie) => isAuthCookie(cookie, shell.settings))) return;
         // The last run ended before it could note that they signed out on a page, and this one has opened their windows again.
-        if (shell.windows.ofIdentity(identity.id).length > 0) void signOut(shell, owner);
+        const isOpen = shell.windows.ofIdentity(identity.id).length > 0;
+        if (isOpen && ownSignIns.of(shell, identity).isConfirmed) void signOut(shell, owner);
       }),
     );
   },

@@ -46,6 +46,11 @@ class OwnSignIn extends Emitter<{ changed: [token: string] }> {
     return this.#token;
   }
 
+  /** Whether the owner has ever been signed in here. */
+  get isConfirmed(): boolean {
+    return this.#known !== '';
+  }
+
   knows(token: string): boolean {
     return fingerprint(token) === this.#known;
   }
