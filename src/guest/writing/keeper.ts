@@ -223,9 +223,8 @@ export class Keeper {
       if (value.length > room) value = withoutPictures(value);
       const text = textOf(place);
       if (!known || !value || text === before || value.length > room || isSecretText(place, value)) continue;
-      const own = textMark(this.#ownText(place));
-      const isStored = this.#stored.get(place) === own;
-      if (isStored && own !== textMark(text)) continue; // the page has gone on to another text
+      const isStored = this.#stored.has(place) && this.#stored.get(place) === textMark(this.#ownText(place));
+      if (isStored && this.#stored.get(place) !== textMark(text)) continue; // the page has gone on to another text
       room -= value.length;
       const hint = textMark(hintIn(place));
       const above = markAbove(place);
