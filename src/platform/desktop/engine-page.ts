@@ -46,6 +46,15 @@ export async function redraw(
   return Buffer.from(url.slice(url.indexOf(',') + 1), 'base64');
 }
 
+const PNG = "Uint8Array.fromBase64(canvas.toDataURL('image/png').split(',')[1])";
+
+/** Copies an image. A large photo takes a while, and a paste in the meantime must not insert what was copied before. */
+export async function copyPicture(run: RunOnPage, bytes: Promise<Uint8Array>): Promise<void> {
+  const [picture] = await Promise.all([bytes, run("navigator.clipboard.writeText('')")]);
+  const item = `new ClipboardItem({ 'image/png': new Blob([${PNG}], { type: 'image/png' }) })`;
+  await run(draw(picture, undefined, `navigator.clipboard.write([${item}])`));
+}
+
 export async function pixelsOf(run: RunOnPage, bytes: Uint8Array): Promise<Pixels> {
   const [width, height, rgba] = (await run(
     draw(
