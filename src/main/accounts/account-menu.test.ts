@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { settingsFor } from '../../shared/settings.ts';
 import { postJson } from '../base/http.ts';
 import { type FakeWindow, fakePlatform } from '../../platform/testing/fake-platform.ts';
+import type { FakeCookies } from '../../platform/testing/fake-session.ts';
 import { createShell } from '../shell/index.ts';
 import { capabilities } from '../app/capabilities.ts';
 import { forgetAccount, refreshAccount } from './account-menu.ts';
@@ -56,6 +57,18 @@ test('signing in and out updates the windows, the account file, and the search e
   ]);
   await shell.sessionForLocalId('default').cookies.remove(url, settings.authCookie); // as on a page of the service
   expect(shell.accounts.lastUsed()).toBeNull();
+});
+
+test.each([
+  ['closes if it was restored at startup', (): unknown => shell.openUnifiedShell({ forceNew: true }), []],
+  ['stays if the user switches to the account', () => shell.openAccountWindow('default'), ['default']],
+])('a window whose sign-in has expired %s', async (_what, open, left) => {
+  open();
+  await signIn('default', 'ann');
+  await refreshAccount(shell, true);
+  (shell.sessionForLocalId('default').cookies as FakeCookies).emit('known', []);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  await expect.poll(shown).toEqual(left);
 });
 
 test('a response that arrives after signing out does not sign the user back in', async () => {

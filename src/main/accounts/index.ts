@@ -47,8 +47,9 @@ export const accounts: Capability = {
         const owner = shell.accounts.byLocalId(identity.id);
         if (!owner || owner.signedOut || cookies.some((cookie) => isAuthCookie(cookie, shell.settings))) return;
         // The last run ended before it could note that they signed out on a page, and this one has opened their windows again.
-        const isOpen = shell.windows.ofIdentity(identity.id).length > 0;
-        if (isOpen && ownSignIns.of(shell, identity).isConfirmed) void signOut(shell, owner);
+        const open = shell.windows.ofIdentity(identity.id);
+        const isRestored = open.length > 0 && !open.some((window) => shell.contextOf(window)?.opts.chosen);
+        if (isRestored && ownSignIns.of(shell, identity).isConfirmed) void signOut(shell, owner);
       }),
     );
   },

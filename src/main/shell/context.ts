@@ -23,6 +23,8 @@ export type ShellOpenOptions = {
   quiet?: boolean;
   /** Another account's window, reopened at startup: it never takes the focus from the one in front, where someone may be typing. */
   behind?: boolean;
+  /** The user has switched to this account. If its sign-in has expired, they can sign in again there. */
+  chosen?: boolean;
   initialUrl?: string;
   /** An address passed on by another application; takes precedence over `initialUrl`. */
   externalUrl?: string;

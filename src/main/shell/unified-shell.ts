@@ -79,7 +79,7 @@ export function createShell({
     openAccountWindow(localId) {
       const [open] = shell.windows.ofIdentity(localId);
       if (open) bringToFront(open, env);
-      else shell.openUnifiedShell({ forceNew: true, ...profileOf(localId) });
+      else shell.openUnifiedShell({ forceNew: true, chosen: true, ...profileOf(localId) });
     },
     openSignIn: null,
     contextOf: (window) => contexts.get(window) ?? null,

@@ -4,7 +4,10 @@ import { Emitter } from '../events.ts';
 import type { Cookie, Cookies, CookieToSet, Session, Sessions } from '../session.ts';
 import type { FakeContents } from './fake-windows.ts';
 
-class FakeCookies extends Emitter<{ changed: [CookieChange]; known: [Cookie[]]; unread: [] }> implements Cookies {
+export class FakeCookies
+  extends Emitter<{ changed: [CookieChange]; known: [Cookie[]]; unread: [] }>
+  implements Cookies
+{
   readonly unread = false;
   #jar: Cookie[] = [];
 
