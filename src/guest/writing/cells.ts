@@ -19,6 +19,11 @@ let path = '';
 
 /** `passes`: selects fields that nobody misses. */
 export function noteCells(passes: string): void {
+  let unseen: Place | null = null;
+  const look = () => {
+    if (unseen && isInSight(unseen)) seen.add(unseen);
+    unseen = null;
+  };
   const hear = (event: Event) => {
     const place = event.isTrusted && event.target instanceof Element && placeOf(event.composedPath()[0]);
     if (!place) return;
@@ -30,7 +35,8 @@ export function noteCells(passes: string): void {
         if (seen.has(old)) gone.push(goneFrom(old, spot));
         letters.delete(old);
       }
-      setTimeout(() => isInSight(place) && seen.add(place)); // not while the key is being handled
+      unseen = place;
+      setTimeout(look); // not while the key is being handled
     }
     const text = 'value' in place ? textOf(place) : '';
     const known = letters.get(place);
@@ -41,6 +47,8 @@ export function noteCells(passes: string): void {
   // By the time of the input, the page has something new to save.
   const begin = () => globalThis.quibSavedWriting?.() && forget();
   addEventListener('beforeinput', begin, { capture: true, passive: true });
+  // On a busy machine, the next keys come before the timer, and the last one may end the cell.
+  addEventListener('keydown', look, { capture: true, passive: true });
   addEventListener('input', hear, { capture: true, passive: true });
 }
 
