@@ -231,6 +231,26 @@ test.each([
   ]);
 });
 
+test('a letter typed while another text is restored stays where the user is', async () => {
+  const app = await sharedApp('https://alpha.test/shared-text');
+  const page = await app.tab('/shared-text');
+  await page.click('#text');
+  await page.press('End');
+  await page.type(' how are you?');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
+  await page.run("localStorage.text = 'Loading'; 0");
+  page.crash();
+  await (await app.window()).click('.trouble.crashed button');
+  const again = await app.tab('/shared-text');
+  await again.click('#article');
+  await again.run(
+    "text.innerHTML = 'Dear Bob,'; new Promise((resolve) => text.addEventListener('focus', () => resolve(), { once: true }))",
+  );
+  await again.press('L');
+  await again.until("text.innerText === 'Dear Bob, how are you?' && article.value.includes('L')");
+  await again.run('localStorage.clear()');
+});
+
 test('text outside a form that was sent is there again for who goes back, and after a crash', async () => {
   const app = await sharedApp(LETTER);
   const frame = await app.window();

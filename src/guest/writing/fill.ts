@@ -107,7 +107,14 @@ async function fillRich(place: Place, markup: string, isCalm: () => boolean, isB
   };
   put(select);
   if (!isEmpty) {
+    // If someone types now, the engine puts the letter wherever the focus is after this event.
+    const letPass = (event: KeyboardEvent) => {
+      event.stopImmediatePropagation();
+      giveBack();
+    };
+    own.addEventListener('keydown', letPass, { capture: true, once: true });
     await new Promise((resolve) => setTimeout(resolve, SELECTING_MS));
+    own.removeEventListener('keydown', letPass, { capture: true });
     if (!isCalm() || placeInUse() !== place) {
       giveBack();
       return false;

@@ -152,7 +152,7 @@ export class Keeper {
       if (place && 'value' in place) this.#noteText(place, event.type === 'beforeinput');
       else if (place) this.#left.delete(place);
     }
-    if (event.type === 'keydown') this.#pressedAt = now;
+    if (event.type === 'keydown' || event.type === 'pointerdown') this.#pressedAt = now;
     if (event.type === 'pointerdown') {
       this.#isActedOn = true; // the field gets the focus long before the button is released
       const last = this.#last;
