@@ -9,7 +9,18 @@ export function takeFocusAgain(): void {
     last = field instanceof HTMLElement ? field : null;
   });
   quibHost.on('quib:focus-again', () => {
+    if (isTopInUse()) return;
     window.focus();
     last?.focus({ preventScroll: true });
   });
+}
+
+/** Whether the page itself has led the user to a field of its top document, such as a dialog that a button in this frame opens. */
+function isTopInUse(): boolean {
+  try {
+    const { activeElement, body } = window.top!.document;
+    return activeElement !== null && activeElement !== body && activeElement.localName !== 'iframe';
+  } catch {
+    return false; // it belongs to another site
+  }
 }

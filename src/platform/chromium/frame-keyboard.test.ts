@@ -52,6 +52,20 @@ test('an iframe keeps the focus that a click has given it, even if the click is 
   expect(told).toEqual([]);
 });
 
+test('an iframe keeps the focus if the click there has also brought the page the focus, which the engine moves late', () => {
+  const { told, page, other, keyboard } = setUp();
+  keyboard.came(other, top);
+  keyboard.pressed(page, top);
+  keyboard.came(page, top);
+  keyboard.pressed(page, editor);
+  keyboard.came(page, editor);
+  keyboard.came(page, top);
+  keyboard.strayed(page, key('a'));
+  vi.advanceTimersByTime(100);
+  keyboard.came(page, editor);
+  expect(told).toEqual(['quib:focus-again editor', 'a']);
+});
+
 test.each([
   ['the window focuses the page again', ({ keyboard, other }: Given) => keyboard.leftWindow(other)],
   ['a cross-site iframe loads', ({ page }: Given) => void (page.frameSwappedAt = performance.now())],

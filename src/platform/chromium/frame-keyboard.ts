@@ -68,11 +68,13 @@ export class FrameKeyboard {
     page.frameSwappedAt = -RETURN_MS;
   }
 
-  /** The user clicked in a page. The click is reported before the focus change that it causes, or soon after. */
+  /**
+   * The user clicked in a page. The click is reported before the focus change that it causes, or soon after. If it has also brought the page
+   * the focus, the engine may still move that to the top document.
+   */
   pressed(page: KeyPage, { id }: Frame): void {
     clearTimeout(this.#telling);
     this.#isLeaving = page !== this.#last;
-    this.#backAt = -RETURN_MS;
     this.#owed = null;
     this.#frames.set(page, id);
   }
