@@ -28,6 +28,7 @@ const WRITTEN = {
 async function write(page: Page): Promise<void> {
   await page.click('#frame'); // first, so that nothing watches it yet
   await page.type('More');
+  await page.until("frame.contentDocument.body.innerText === 'More'"); // only a test clicks elsewhere before its letters are there
   await page.click('#copy');
   await page.click('#size');
   await page.press('l');

@@ -26,7 +26,7 @@ const PRESS_MS = 5000;
 
 /**
  * `isLeft`: its page has given way to another one. `isSent`: it is on its way to a server, or the server's answer is still unclear.
- * `isRefused`: the page has tried to save it since. `isOwed`: the next page at its address gets it back, however the user comes there.
+ * `isRefused`: the page has tried to save it since, in vain. `isUntold`: so it seems to us, but the page has yet to hear and tell of it. `isOwed`: the next page at its address gets it back, however the user comes there.
  * `document`: stands for the newest document in the tab. `leftAt`: when the page led away from it on its own. `isCut`: it did so while the
  * user was writing, perhaps because a session had ended.
  */
@@ -36,6 +36,7 @@ type Letter = Words & {
   isLeft?: boolean;
   isSent?: boolean;
   isRefused?: boolean;
+  isUntold?: boolean;
   isOwed?: boolean;
   document?: object;
   leftAt?: number;
@@ -198,18 +199,26 @@ function follow(context: ShellWindowContext, page: Contents): void {
     asked.set(page, start.url);
     const letter = letters.of(context).get(tabOf());
     if (!letter) return;
-    if (start.sendsForm) letter.isRefused = false; // now its answer counts
-    if (!letter.isLeft) letter.isSent = start.sendsForm === true;
-    else if (isStep) letter.isSent = false;
-    else if (letter.isSent && (!start.byPage || page.touched)) forget(context, tabOf()); // otherwise the answer leads on by itself
+    if (!letter.isLeft) {
+      letter.isSent = start.sendsForm === true;
+      if (letter.isSent) letter.isRefused = letter.isUntold = false; // now its answer counts
+    } else if (isStep) letter.isSent = false;
+    else if (letter.isSent && (!start.byPage || page.touched)) {
+      // Otherwise the answer leads on by itself.
+      if (letter.isRefused) Object.assign(letter, { isSent: false, isOwed: true });
+      else forget(context, tabOf());
+    }
   });
-  // On a busy machine, a page may have gone to its login before we hear that the server has refused the text.
+  // On a busy machine, a page may have gone to its login before it can tell us that the server has refused the text, or even before we hear
+  // of that ourselves.
   page.on('answered', ({ at, isRefused }) => {
     const kind = isRefused ? 'refused' : 'taken';
     lastAnswer[kind] = Math.max(lastAnswer[kind], at);
     const letter = letters.of(context).get(tabOf());
-    if (letter?.page === page && letter.isLeft && at < (letter.leftAt ?? 0))
-      letter.isOwed = lastAnswer.refused > lastAnswer.taken;
+    if (letter?.page !== page) return;
+    const wasRefused = lastAnswer.refused > lastAnswer.taken;
+    if (!letter.isLeft) letter.isUntold = wasRefused && !letter.isRefused;
+    else if (at < (letter.leftAt ?? 0)) letter.isOwed = wasRefused;
   });
   page.on('failed-load', ({ code, mainFrame }) => {
     const letter = letters.of(context).get(tabOf());
@@ -227,6 +236,7 @@ function follow(context: ShellWindowContext, page: Contents): void {
     }
     if (!letter) return;
     if (!sameDocument && !letter.isLeft && isByPage) {
+      letter.isRefused ||= letter.isUntold === true;
       if (letter.isRefused)
         letter.isSent = true; // it may have gone to its login
       else if (!letter.isSent) Object.assign(letter, { leftAt: sharedTime(), isCut: isUnasked });
@@ -257,7 +267,9 @@ function keep(
   const before = kept.get(tabId);
   forget(context, tabId);
   if (fields.length === 0) return;
-  const isSent = before?.page === page && !before.isLeft && before.isSent === true; // the last words are told on the way
+  const known = before?.page === page && !before.isLeft ? before : null;
+  const isSent = known?.isSent === true; // the last words are told on the way
+  const isSame = known !== null && fields.every(({ value }, index) => value === known.fields[index]?.value);
   const member = memberOf(context, page.url);
   const letter: Letter = {
     page,
@@ -266,6 +278,7 @@ function keep(
     size: sizeOf(fields),
     isSent,
     isRefused,
+    isUntold: isSame && !isRefused && known.isUntold === true,
     ...(member && { member }),
   };
   kept.set(tabId, letter);
