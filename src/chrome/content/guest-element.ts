@@ -61,8 +61,11 @@ declare global {
 const UNKNOWN_SCHEME = -302;
 /** Timeout for each step of halting a busy page. */
 const HALT_MS = 100;
-/** How long its last script may take to end on a busy machine. */
-const LONGEST_HALT_MS = 1000;
+/**
+ * How long its last script may take to end on a busy machine. If the page closed before, the site's other pages would get no more keys. It is
+ * out of sight by then.
+ */
+const LONGEST_HALT_MS = 10_000;
 
 const guests = new Map<string, ControlledGuest>();
 let port: MessagePort | null = null;
