@@ -52,6 +52,9 @@ const PICTURE_PERIOD_MS = 30_000;
 const PULSE_PERIOD_MS = 5000;
 /** A page that doesn't respond for this long while its site asks something is held up by that. */
 const HELD_MS = 1000;
+/** Nobody clicks from one half of a split view to the other more often than this in so short a time. */
+const MOST_TURNS = 3;
+const TURNS_MS = 250;
 
 type Options = {
   card: HTMLElement;
@@ -85,6 +88,8 @@ export class GuestHost {
   readonly #stops: (() => void)[] = [];
   /** Pages that may be held up by a question in another tab. */
   readonly #waiting = new WeakSet<TabPage>();
+  /** The latest moves between the halves of a split view that pages have reported. `from`: the tab in use before. */
+  #turns: { at: number; from: string }[] = [];
   #mru: string[] = [];
   #seen: ChromeState | null = null;
   #liveCount = 0;
@@ -419,12 +424,21 @@ export class GuestHost {
     return awake;
   }
 
+  /**
+   * A page of a split view has the focus, so its half is in use. Its report may be late, with the user already in the other half. Giving the
+   * page the focus again then causes the next late report, and the halves would take it from each other forever.
+   */
   #focused(webContentsId: number): void {
     const { store } = this.#options;
     const { activeTabId, split } = store.getState();
     const tabId = tabIdForWebContents(this.#contentIds(), webContentsId);
-    if (tabId && tabId !== activeTabId && (tabId === split?.left || tabId === split?.right))
-      store.dispatch(selectTab(dockOf(store.getState()), tabId));
+    if (!tabId || !activeTabId || tabId === activeTabId || (tabId !== split?.left && tabId !== split?.right)) return;
+    const now = performance.now();
+    this.#turns = this.#turns.filter(({ at }) => now - at < TURNS_MS);
+    const isMeant = this.#turns.length < MOST_TURNS;
+    const next = isMeant ? tabId : this.#turns[0]!.from;
+    if (isMeant) this.#turns.push({ at: now, from: activeTabId });
+    if (next !== activeTabId) store.dispatch(selectTab(dockOf(store.getState()), next));
   }
 
   /** A full-screen page that closes or is hidden must leave full screen. */
