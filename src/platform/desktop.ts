@@ -30,6 +30,7 @@ export interface Dialogs {
     name: string;
     filters?: { name: string; extensions: string[] }[];
     parent?: Window | null;
+    signal?: AbortSignal;
   }): Promise<string | null>;
   prompt(options: {
     title: string;
@@ -50,6 +51,14 @@ export interface Dialogs {
   /** Reports a failure before any window can be shown; also printed to standard error. */
   errorBox(title: string, message: string): Promise<void>;
 }
+
+/** Asks the user where to save a printed page. False if nothing was saved. `title` is the page's own. */
+export type SavePdf = (page: {
+  title: string;
+  parent: Window | null;
+  signal: AbortSignal;
+  content(): Promise<Uint8Array>;
+}) => Promise<boolean>;
 
 /** The operating system's keyring holds one key; this process encrypts texts with it. */
 export interface Secrets {

@@ -20,12 +20,13 @@ import { createTheme, type DesktopTheme } from '../../platform/desktop/theme.ts'
 import { createTray } from '../../platform/desktop/tray.ts';
 import { createParents, hideWindow } from '../../platform/desktop/window-parents.ts';
 import { xServerOf } from '../../platform/desktop/x-server.ts';
-import type { Display, Platform, Secrets, SmallWindowOptions } from '../../platform/index.ts';
+import type { Display, Platform, SavePdf, Secrets, SmallWindowOptions } from '../../platform/index.ts';
 import { readBytes, readJson, writeFileAtomic, writeJsonAtomic } from '../base/files.ts';
+import { createPdfSaver } from './saved-pdf.ts';
 
 export type PlatformOptions = Omit<
   ChromiumOptions,
-  'theme' | 'secrets' | 'storedFile' | 'chooseFiles' | 'hideWindow' | 'hasFileDialog'
+  'theme' | 'secrets' | 'storedFile' | 'chooseFiles' | 'savePdf' | 'hideWindow' | 'hasFileDialog'
 > & {
   name: string;
   /** Path of the program's icon. */
@@ -39,6 +40,7 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   let theme: DesktopTheme | null = null;
   let secrets: Secrets | null = null;
   let chooseFiles: ChooseFiles | null = null;
+  let savePdf: SavePdf | null = null;
   let isDialogThere = os !== 'linux';
   const xServer = options.headless ? null : xServerOf();
   const engine = createChromium({
@@ -47,6 +49,7 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
     theme: () => (theme?.dark ? 'dark' : 'light'),
     secrets: () => secrets,
     chooseFiles: async (wanted) => (await chooseFiles?.(wanted)) ?? null,
+    savePdf: async (wanted) => (await savePdf?.(wanted)) ?? false,
     hasFileDialog: () => isDialogThere,
     storedFile: (path) => ({
       read: () => readBytes(path, (content) => content),
@@ -128,6 +131,7 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   const files = createFileChooser(openWindow);
   const dialogs = createDialogs(openSmall, (title, message) => process.stderr.write(`${title}: ${message}\n`));
   chooseFiles = createPageFiles(files, dialogs.messageBox);
+  savePdf = createPdfSaver(files.saveFile, dialogs.messageBox);
   return {
     ...chromium,
     windows,

@@ -4,8 +4,6 @@ import { parseRowAction, toastClicks } from '../notices/index.ts';
 import { type Capability, dispatchCommand, perShell, type Shell } from '../shell/index.ts';
 import { Downloads } from './downloads.ts';
 
-export { sanitizeDownloadFilename } from './protection.ts';
-
 const downloadsOf = perShell((shell) => new Downloads(shell));
 export const isDownloading = (shell: Shell): boolean => downloadsOf.of(shell).running;
 export const downloadsEnd = (shell: Shell): Promise<void> => downloadsOf.of(shell).end();

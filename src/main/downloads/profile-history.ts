@@ -5,7 +5,7 @@ import { z } from 'zod';
 import type { DownloadRecord } from '../../shared/records.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { HISTORY_LIMIT } from './identity-downloads.ts';
-import { sanitizeDownloadFilename } from './protection.ts';
+import { sanitizeDownloadFilename } from '../base/file-name.ts';
 
 const FILE_LIMIT = 512 * 1024;
 const RETENTION_MS = 90 * 24 * 60 * 60 * 1000;

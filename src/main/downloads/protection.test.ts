@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { assessDownload, sanitizeDownloadFilename } from './protection.ts';
+import { sanitizeDownloadFilename } from '../base/file-name.ts';
+import { assessDownload } from './protection.ts';
 
 test.each([
   ['..\\..\\run/notes.txt', 'notes.txt'],

@@ -11,7 +11,7 @@ import { isActivating } from '../../shared/page-key.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { shortSiteName } from '../../shared/site-name.ts';
 import { ulog } from '../base/ulog.ts';
-import { sanitizeDownloadFilename } from '../downloads/index.ts';
+import { sanitizeDownloadFilename } from '../base/file-name.ts';
 import { toastClicks } from '../notices/index.ts';
 import { decideForSite, siteDecision } from '../permissions/index.ts';
 import { type Capability, perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';

@@ -1,6 +1,6 @@
 /** Which pages are PDF files, by what their servers answered. Their windows then offer to save and print them. */
 import type { Contents } from '../../platform/index.ts';
-import { sanitizeDownloadFilename } from '../downloads/index.ts';
+import { pdfName } from '../base/file-name.ts';
 import type { ShellWindowContext } from '../shell/index.ts';
 
 const PDF = 'application/pdf';
@@ -19,7 +19,7 @@ export function followPdfs(context: ShellWindowContext, guest: Contents): void {
     say(mimeType === PDF ? nameOf(url) : null);
   });
   guest.on('response', ({ url, fileName }) => {
-    if (fileName && url === guest.url) say(named(fileName));
+    if (fileName && url === guest.url) say(pdfName(fileName));
   });
 }
 
@@ -31,7 +31,5 @@ function nameOf(address: string): string {
   } catch {
     /* the address holds a lone percent sign, so it stays as it is */
   }
-  return named(name.replaceAll(/[\\/]/g, '_').replace(PROGRAM, '').trim() || 'document');
+  return pdfName(name.replaceAll(/[\\/]/g, '_').replace(PROGRAM, '').trim() || 'document');
 }
-
-const named = (name: string): string => sanitizeDownloadFilename(/\.pdf\s*$/i.test(name) ? name : `${name}.pdf`);

@@ -44,10 +44,8 @@ function preferences(profile: string): (() => void)[] {
     /* a new profile, or one the engine would not read either */
   }
   const languages = languagesOf(process.env);
-  // Where someone last saved a page as a PDF, be it from a private window. The print dialog would open there for everybody.
-  const { savefile: _, ...kept } = known;
   const wanted = {
-    ...kept,
+    ...known,
     enable_do_not_track: true, // every request says "DNT: 1"
     credentials_enable_service: false, // passwords are ours
     incognito: { mode_availability: 1 }, // we handle private windows too

@@ -14,6 +14,7 @@ import { findIn, stopFind } from './find.ts';
 import { type Pages, WITH_FRAMES } from './pages.ts';
 import { hearLockedInput } from './pointer-lock.ts';
 import { openPopup, planPopup } from './popups.ts';
+import { PRINT_DIALOG } from './print-dialog.ts';
 import { replaceWord } from './reports.ts';
 import type { PartitionSession } from './session.ts';
 
@@ -35,9 +36,17 @@ const HEAR_OUT = `new Promise((done) => {
 /** How long the engine may take from an element's first frame to telling its page the size. */
 const ROOM_MS = 100;
 
+type Options = {
+  room: PageRoom | null;
+  copyImage: (page: Page, x: number, y: number) => Promise<void>;
+  /** The engine has opened its print dialog. */
+  printing?: (connection: Connection, targetId: string) => void;
+};
+
 export class Guests {
   readonly #pages: Pages;
-  readonly #copyImage: (page: Page, x: number, y: number) => Promise<void>;
+  readonly #copyImage: Options['copyImage'];
+  readonly #printing: Options['printing'];
   readonly #guests = new Map<string, Guest>();
   /** All embedded pages that the engine shows, by target. */
   readonly #arrivals = new Map<string, Arrival>();
@@ -59,13 +68,10 @@ export class Guests {
     ended: ({ token }) => void this.#guests.delete(token),
   };
 
-  constructor(
-    pages: Pages,
-    channels: PageChannels,
-    { room, copyImage }: { room: PageRoom | null; copyImage: (page: Page, x: number, y: number) => Promise<void> },
-  ) {
+  constructor(pages: Pages, channels: PageChannels, { room, copyImage, printing }: Options) {
     this.room = room;
     this.#copyImage = copyImage;
+    this.#printing = printing;
     this.#pages = pages;
     channels.listen(GUEST_PORT, 'chrome', ({ contents }, ...message) =>
       this.#request(contents as Page, message as GuestRequest),
@@ -205,6 +211,8 @@ export class Guests {
     // A part of the engine's own print dialog, whose requests must be answered.
     connection.forget(sessionId);
     void connection.send('Target.detachFromTarget', { sessionId });
+    if (arrival.early.some(([method, { url }]) => method === 'Page.frameStartedNavigating' && url === PRINT_DIALOG))
+      this.#printing?.(connection, targetId);
   }
 
   /**

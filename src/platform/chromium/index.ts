@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import type { PageRoom } from '../../shared/guest-wire.ts';
 import { isTrustedOrigin, type Settings, trustOf } from '../../shared/settings.ts';
 import type { Channels } from '../channels.ts';
-import type { ContentsRegistry } from '../contents.ts';
-import type { Secrets } from '../desktop.ts';
+import type { Contents, ContentsRegistry } from '../contents.ts';
+import type { SavePdf, Secrets } from '../desktop.ts';
 import { redraw, type RunOnPage } from '../desktop/engine-page.ts';
 import type { Source } from '../events.ts';
 import type { Pictures } from '../pictures.ts';
@@ -34,6 +34,7 @@ import { preparePage } from './page-window.ts';
 import type { Page } from './page.ts';
 import { Pages } from './pages.ts';
 import { keepNamesApart } from './popup-names.ts';
+import { servePrintDialog } from './print-dialog.ts';
 import { isStray, turnBack } from './stray-pages.ts';
 import { ownPage } from './own-page.ts';
 import { EncodedPicture, enginePictures } from './pictures.ts';
@@ -69,6 +70,8 @@ export type ChromiumOptions = HeadStartOptions & {
   storedFile(path: string): StoredFile;
   /** Asks the user for files that a page wants. */
   chooseFiles?: ChooseFiles;
+  /** Asks the user where to save a printed page. */
+  savePdf?: SavePdf;
   /** Whether the desktop has a file dialog, which the engine then opens. */
   hasFileDialog?: () => boolean;
   /** Takes the window with this title off the desktop while the engine still has it. Missing where no program can do that. */
@@ -159,9 +162,17 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   servePlayerControls(channels, scriptText);
   serveMidi(channels, send);
   const roomFile = options.storedFile(join(profile, 'vantle-room'));
+  /** The engine does not say which page its print dialog is about. */
+  let printed: Contents | null = null;
+  pages.on('created', (page) => page.on('printing', (on) => (printed = on ? page : null)));
   const guests = new Guests(pages, channels, {
     room: readRoom(roomFile),
     copyImage: (page, x, y) => copyImage(page, runOnOwnPage, x, y),
+    printing(connection, targetId) {
+      const parent = printed?.window ?? windows.focused();
+      const { savePdf } = options;
+      if (savePdf) void servePrintDialog(connection, targetId, parent, savePdf).catch(() => {}); // it closed right away
+    },
   });
 
   const host = new EngineHost(ahead);

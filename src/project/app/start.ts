@@ -5,6 +5,7 @@
 import { join, resolve } from 'node:path';
 import { createPlatform } from '../../main/app/platform.ts';
 import { Quit } from '../../main/app/quit.ts';
+import { sanitizeDownloadFilename } from '../../main/base/file-name.ts';
 import { lastWords } from '../../main/base/last-words.ts';
 import {
   appName,
@@ -19,7 +20,6 @@ import {
 import { reaper } from '../../main/base/reaper.ts';
 import { connectTelemetry, installErrorTelemetry } from '../../main/base/telemetry.ts';
 import { flushMainLog, log, openMainLog } from '../../main/base/ulog.ts';
-import { sanitizeDownloadFilename } from '../../main/downloads/protection.ts';
 import { ProviderPages, PUBLISH_PARTITION } from '../../main/publish/provider-pages.ts';
 import { takeInstance } from '../../platform/desktop/single-instance.ts';
 import type { Contents, KeyPress, Platform, Sender } from '../../platform/index.ts';
