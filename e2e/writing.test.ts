@@ -345,6 +345,25 @@ test("a number that was not saved is restored for its customer, not in another o
   await again.until("phone.value === '5 1234 1234'");
 });
 
+test("what was written in one customer's editor is not restored in the next one's, for which the page makes a new frame", async () => {
+  const editor = '</div><iframe id="frame" srcdoc="<body contenteditable>"></iframe><div>';
+  const app = await sharedApp(`https://alpha.test/editor?text=${encodeURIComponent(editor)}`);
+  const page = await app.tab('/editor');
+  await page.click('#frame');
+  await page.type('Ann pays late');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
+  await page.run('frame.replaceWith(frame.cloneNode()); 0');
+  await page.until('frame.contentDocument.body?.isContentEditable');
+  await page.click('#frame');
+  await page.type('Bob');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
+  page.crash();
+  await (await app.window()).click('.trouble.crashed button');
+  const again = await app.tab('/editor');
+  await again.until('frame.contentDocument.body?.innerText.trim()');
+  expect(await again.run('frame.contentDocument.body.innerText')).toBe('Bob');
+});
+
 test('text from a later step of a form is restored in that step, not in the first one', async () => {
   const app = await sharedApp('https://alpha.test/steps');
   const page = await app.tab('/steps');

@@ -14,7 +14,18 @@ import { isHiddenEar, TYPED, wordsOf, writtenIn } from './ears.ts';
 import { MOST_TEXT, withoutPictures } from './pictures.ts';
 import { allPlaces, describe, find, isOfLogin, isSecretPlace, isSecretText } from './places.ts';
 import { recordOf } from './record.ts';
-import { GIVEN, hintIn, noteLabel, noteWriting, type Place, placeOf, textOf, UPLOADED, written } from './written.ts';
+import {
+  GIVEN,
+  hintIn,
+  isOnPage,
+  noteLabel,
+  noteWriting,
+  type Place,
+  placeOf,
+  textOf,
+  UPLOADED,
+  written,
+} from './written.ts';
 
 const PAUSE_MS = 1000;
 /** Checking the fields may take at most 1/`SHARE` of the time. */
@@ -217,7 +228,7 @@ export class Keeper {
       .filter(isUnfilled)
       .map(({ tries: _, returns: __, isPages: ___, missed: ____, ...field }) => ({ ...field, is: 'waiting' }));
     for (const [place, before] of written()) {
-      if (!place.isConnected || fields.length >= MOST_FIELDS) continue;
+      if (!isOnPage(place) || fields.length >= MOST_FIELDS) continue;
       const known = this.#describe(place);
       let value = known && !isPart(place) ? valueOf(place) : '';
       if (value.length > room) value = withoutPictures(value);

@@ -41,7 +41,7 @@ export function noteWriting(view: Window = window): void {
     const place = event.isTrusted && placeOf(event.composedPath()[0]);
     const places = written();
     if (!place || places.has(place)) return;
-    for (const old of places.keys()) if (!old.isConnected) places.delete(old);
+    for (const old of places.keys()) if (!isOnPage(old)) places.delete(old);
     const heardBefore = (place.ownerDocument.defaultView as typeof globalThis | null)?.quibWritten?.get(place); // in its own frame
     const before = heardBefore ?? (event.type === 'input' ? '' : textOf(place));
     const add = () => {
@@ -65,6 +65,9 @@ export function noteWriting(view: Window = window): void {
   };
   if (view === window) view.addEventListener('focus', look, { capture: true, passive: true });
 }
+
+/** What is in a frame stays connected to its own document when the page removes the frame. */
+export const isOnPage = (place: Place): boolean => place.isConnected && place.ownerDocument.defaultView !== null;
 
 /** What changes a text without typing. */
 export const GIVEN = ['paste', 'cut', 'drop'] as const;
