@@ -63,6 +63,9 @@ test('two versions of a note that did not know of each other are both kept', asy
   await notes.run(`new Promise((resolve) => {
     document.body.append(Object.assign(document.createElement('iframe'), { src: location.href, onload: resolve }));
   })`);
+  await notes.run("text.setSelectionRange(3, 3); frames[0].text.value += ' More'; frames[0].text.oninput()");
+  await notes.until("text.value.endsWith(' More')");
+  expect(await notes.run('text.selectionStart'), 'where the user is writing').toBe(3);
   app.service.behave('/items', { status: 503 });
   await notes.run("text.value = 'Milk'; text.oninput()");
   await notes.run("frames[0].text.value = 'Bread'; frames[0].text.oninput()");
