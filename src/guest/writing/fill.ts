@@ -123,7 +123,7 @@ async function fillRich(place: Place, markup: string, isCalm: () => boolean, isB
   }
   put(() => own.dispatchEvent(new Event('selectionchange'))); // the engine's own event comes too late
   const data = new DataTransfer();
-  data.setData('text/html', markup);
+  data.setData('text/html', `<meta charset="utf-8">${markup}`); // as in the engine's own copies: some editors take bare paragraphs for plain text
   data.setData('text/plain', linesOf(parse(markup)).join('\n'));
   const about = { bubbles: true, cancelable: true, composed: true };
   return put(() => {
