@@ -131,6 +131,17 @@ test("reloading a form's result asks before sending the form again", async () =>
   await frame.press('Control+r');
   await frame.click('.page-dialog button:not(.primary)');
   await until(() => sent() === 3, 'the form sent again');
+
+  // The engine keeps no response to a form for who comes back to it.
+  await tab.run("location.href = '/page?title=After'");
+  await tab.until("document.title === 'After' && document.readyState === 'complete'");
+  await frame.press('Control+[');
+  await frame.until("document.activeElement.closest('.trouble')");
+  await frame.press('Enter');
+  await frame.until(question);
+  await frame.click('.page-dialog .primary');
+  await frame.until(`!${question}`);
+  expect(sent()).toBe(3);
 });
 
 test('Back steps back inside an iframe instead of leaving the page', async () => {

@@ -61,18 +61,19 @@ export function askInstead(place: HTMLElement, { reloads }: { reloads: boolean }
 }
 
 /**
- * Asks before reloading the response to a form. Reloading submits the form again, and perhaps an order or a payment. `isMissing`: no
- * response came, and the page shows why.
+ * Asks before reloading the response to a form. Reloading submits the form again, and perhaps an order or a payment. "missing": no
+ * response came. "forgotten": it is no longer there. In both cases, a card says so in place of the page.
  */
-export const askToResend = async (guest: HTMLElement, isMissing = false): Promise<boolean> =>
+export const askToResend = async (guest: HTMLElement, response?: 'missing' | 'forgotten'): Promise<boolean> =>
   (await askOverPage(guest, {
     kind: 'resend',
-    text: isMissing
-      ? 'The site did not answer, but it may have received your form. Whatever the form did will be done again.'
-      : 'This page is the result of a form that you sent. Whatever the form did will be done again.',
+    text:
+      response === 'missing'
+        ? 'The site did not answer, but it may have received your form. Whatever the form did will be done again.'
+        : 'This page is the result of a form that you sent. Whatever the form did will be done again.',
     url: '',
     initial: '',
-    isAlone: isMissing,
+    isAlone: response !== undefined,
   })) !== null;
 
 /** Resolves to the text of a prompt, "" for a plain OK, and null for Cancel or a page that went away. */

@@ -7,7 +7,7 @@ import { askToResend } from './page-dialog.ts';
 const OFFLINE = -106;
 /** The server's certificate has expired or is not valid yet, or this computer's clock is wrong. */
 export const DATE_INVALID = -201;
-/** The answer to a form is no longer there. The card says that reloading sends the form again. */
+/** The answer to a form is no longer there. */
 const FORM_NEEDED = -400;
 
 export type Trouble =
@@ -76,9 +76,9 @@ export function clearTrouble(tabId: string): void {
 /** Before a page is reloaded: asks the user if that may repeat what a form has done. */
 export async function mayResend({ posted, element }: GuestView, trouble: Trouble | null): Promise<boolean> {
   if (!posted || trouble?.kind === 'unresponsive') return true;
+  if (trouble?.kind !== 'failed') return askToResend(element);
   // Even if the server refused the connection: that may have been the engine's second attempt.
-  const isMissing = trouble?.kind === 'failed';
-  return (isMissing && trouble.code === FORM_NEEDED) || askToResend(element, isMissing);
+  return askToResend(element, trouble.code === FORM_NEEDED ? 'forgotten' : 'missing');
 }
 
 /**
