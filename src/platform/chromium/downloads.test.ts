@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
+import type { Contents } from '../contents.ts';
 import { Downloads, type DownloadSource, SessionDownloads } from './downloads.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'downloads-'));
@@ -10,12 +11,17 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-function setUp(source: DownloadSource | null | Promise<DownloadSource | null>, state = 'completed') {
+function setUp(
+  source: DownloadSource | null | Promise<DownloadSource | null>,
+  state = 'completed',
+  suggestedFilename = 'file.txt',
+) {
   const sent: string[] = [];
   const downloads = new Downloads({
     folder: join(folder, 'unfinished'),
     desk: join(folder, 'finished'),
     send: async (method) => ({ sent: sent.push(method) }),
+    nameOf: async () => '../Übersicht.csv',
     openList: async () => ({ look: async () => null, goOn: async () => {}, close() {} }),
     source: () => source,
   });
@@ -25,7 +31,7 @@ function setUp(source: DownloadSource | null | Promise<DownloadSource | null>, s
     guid: 'one',
     frameId: 'frame',
     url: 'https://a.test/file',
-    suggestedFilename: 'file.txt',
+    suggestedFilename,
   });
   downloads.heard('Browser.downloadProgress', { guid: 'one', totalBytes: 7, receivedBytes: 7, state });
   return sent;
@@ -44,6 +50,15 @@ test('a download waits until its owner is known, whether complete or not', async
   source.resolve({ contents: null, session });
   await expect.poll(() => ends).toEqual(['completed']);
   expect(readFileSync(join(folder, 'file.txt'), 'utf8')).toBe('content');
+});
+
+test('a file whose name the engine cannot read has the name that the server gives it', async () => {
+  const session = new SessionDownloads();
+  session.listen((item) => {
+    item.savePath = join(folder, item.suggestedName);
+  });
+  setUp({ contents: {} as Contents, session }, 'completed', '_');
+  await expect.poll(() => readdirSync(folder)).toContain('.._Übersicht.csv');
 });
 
 test('a file that cannot be saved goes to the fallback folder, and an interrupted move is completed later', async () => {

@@ -31,6 +31,11 @@ const MOST_TRIES = 15;
 /** The same for a server that sends something, but each time breaks off before anything new comes. */
 const MOST_VAIN = 2;
 
+/** The engine's name for a file whose own name it can't read: old servers send theirs in other encodings than UTF-8. */
+const UNREAD = '_';
+/** The engine replaces the same in the names that it can read. */
+const NOT_IN_NAMES = /[\p{Cc}\p{Cf}/\\]/gu;
+
 type Listener = (item: DownloadItem) => void;
 type Events = {
   updated: [{ state: 'progressing' | 'interrupted' }];
@@ -125,6 +130,8 @@ export type DownloadHost = {
    * Resolves to false if the server only sends whole files.
    */
   requestRest?(contents: Contents, rest: Rest, opened: (page: Contents) => Promise<void>): Promise<boolean>;
+  /** The name that the server gives the file at this address. */
+  nameOf(contents: Contents, url: string): Promise<string | undefined>;
   /** The folder for unfinished files. */
   folder: string;
   /** The folder where finished files wait to be moved; on the same disk. */
@@ -187,7 +194,7 @@ export class Downloads {
       const source = this.#host.source(params.frameId);
       const rest = source && !(source instanceof Promise) && source.contents && this.#rests.get(source.contents);
       if (rest) return void (rest(params.guid) || this.#cancel(params.guid));
-      if (source instanceof Promise) void this.#wait(begun, source);
+      if (source instanceof Promise || params.suggestedFilename === UNREAD) void this.#wait(begun, source);
       else this.#begin(begun, source);
     }
     if (method !== 'Browser.downloadProgress') return;
@@ -196,9 +203,14 @@ export class Downloads {
     else void this.#progress(params);
   }
 
-  async #wait(params: Fields, source: Promise<DownloadSource | null>): Promise<void> {
+  async #wait(params: Fields, arriving: DownloadSource | null | Promise<DownloadSource | null>): Promise<void> {
     this.#early.set(params.guid, []);
-    this.#begin(params, await source);
+    const source = await arriving;
+    const name =
+      params.suggestedFilename === UNREAD && source?.contents
+        ? await this.#host.nameOf(source.contents, params.url)
+        : undefined;
+    this.#begin(name ? { ...params, suggestedFilename: name.replace(NOT_IN_NAMES, '_') } : params, source);
   }
 
   #begin(

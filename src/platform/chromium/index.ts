@@ -30,6 +30,7 @@ import { Guests } from './guests.ts';
 import { type HeadStart, type HeadStartOptions, startAhead } from './head-start.ts';
 import { HiddenPages } from './hidden-pages.ts';
 import { layOver } from './page-over.ts';
+import { requestFileName } from './page-response.ts';
 import { preparePage } from './page-window.ts';
 import type { Page } from './page.ts';
 import { Pages } from './pages.ts';
@@ -200,6 +201,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     desk: join(profile, 'vantle-downloaded'),
     send,
     openList: () => openDownloadList(host),
+    nameOf: (contents, url) => requestFileName(contents as Page, JSON.stringify(url), 'force-cache'),
     requestRest: (contents, rest, opened) => requestRest(hidden, (contents as Page).session, rest, opened),
     source(frameId) {
       const of = (contents: Page | null) => {

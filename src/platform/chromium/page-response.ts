@@ -26,7 +26,16 @@ export async function readResponse(
  */
 async function readFileName(page: Page, url: string): Promise<string | undefined> {
   const cache = page.posted || /\.pdf$/i.test(URL.parse(url)?.pathname ?? '') ? 'only-if-cached' : 'force-cache';
-  const script = `fetch(location.href, { method: 'HEAD', mode: 'same-origin', cache: '${cache}', signal: AbortSignal.timeout(${NAME_MS}) })
+  return requestFileName(page, 'location.href', cache);
+}
+
+/** `address`: a script that gives it. */
+export async function requestFileName(
+  page: Page,
+  address: string,
+  cache: 'only-if-cached' | 'force-cache',
+): Promise<string | undefined> {
+  const script = `fetch(${address}, { method: 'HEAD', mode: 'same-origin', cache: '${cache}', signal: AbortSignal.timeout(${NAME_MS}) })
     .then(({ headers }) => headers.get('content-disposition') ?? '', () => '')`;
   return fileNameIn(String(await page.run(script, { world: OWN_WORLD }).catch(() => '')));
 }
