@@ -665,3 +665,23 @@ test('a beforeunload handler in an iframe works as well', async () => {
   await page.press('Control+r');
   await asksToLeave(frame, 'Reload');
 });
+
+test('a form in a frameset is not lost without a question', async () => {
+  const app = await sharedApp('https://alpha.test/frameset');
+  const frame = await app.window();
+  const page = await app.tab('/frameset');
+  await page.until("frames.two?.document.querySelector('#next') && document.readyState === 'complete'");
+  await page.run(
+    'frames.two.document.body.innerHTML = \'<textarea style="position: fixed; inset: 0; width: 100%"></textarea>\'; 0',
+  );
+  await page.click('[name=two]');
+  await page.type('Dear tax office');
+  for (const [key, way] of Object.entries({ F5: 'Reload', 'Control+Shift+W': 'Leave' })) {
+    await page.press(key);
+    await asksToLeave(frame, way);
+    await frame.press('Enter');
+    await frame.until("!document.querySelector('.page-dialog')");
+  }
+  await page.type(', again');
+  await page.until("frames.two.document.querySelector('textarea').value === 'Dear tax office, again'");
+});

@@ -19,7 +19,7 @@ export function takeFocusAgain(): void {
 function isTopInUse(): boolean {
   try {
     const { activeElement, body } = window.top!.document;
-    return activeElement !== null && activeElement !== body && activeElement.localName !== 'iframe';
+    return activeElement !== null && activeElement !== body && !activeElement.matches('iframe, frame');
   } catch {
     return false; // it belongs to another site
   }

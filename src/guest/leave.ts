@@ -5,6 +5,7 @@
 import { LEAVE_QUESTION, RELOAD_QUESTION } from '../shared/guest-reports.ts';
 import type { LeaveQuestion } from '../shared/guest-wire.ts';
 import { PDF_IS_CHANGED } from '../shared/page-questions.ts';
+import { ownDocuments } from './passwords/fields.ts';
 import { unsavedRecordings } from './recordings.ts';
 import { hasSentFile, hearOfUploads, isUploading } from './uploads.ts';
 import { lettersInCells, noteCells } from './writing/cells.ts';
@@ -131,7 +132,8 @@ function objects(view: Window): boolean {
 
 /** The engine's viewer shows the file in a frame that we can't reach from here. */
 const isChangedPdf = (): boolean | Promise<boolean> =>
-  document.contentType === 'application/pdf' && (quibHost.invoke(PDF_IS_CHANGED) as Promise<boolean>);
+  ownDocuments().some(({ contentType }) => contentType === 'application/pdf') &&
+  (quibHost.invoke(PDF_IS_CHANGED) as Promise<boolean>);
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 

@@ -52,7 +52,7 @@ export function printWithoutStrangers(): void {
 }
 
 const framesIn = (root: Document | ShadowRoot): HTMLIFrameElement[] => [
-  ...root.querySelectorAll('iframe'),
+  ...root.querySelectorAll<HTMLIFrameElement>('iframe, frame'),
   ...[...root.querySelectorAll('*')].flatMap(({ shadowRoot }) => (shadowRoot ? framesIn(shadowRoot) : [])),
 ];
 

@@ -92,7 +92,7 @@ export function ownDocuments(): Document[] {
   const documents = [document];
   let frames = 0;
   for (const found of documents) {
-    for (const frame of found.querySelectorAll('iframe')) {
+    for (const frame of found.querySelectorAll<HTMLIFrameElement>('iframe, frame')) {
       if (documents.length >= MOST_DOCUMENTS || ++frames > MOST_FRAMES) break;
       const { width, height } = frame.getBoundingClientRect();
       const inside = ownDocumentOf(frame);

@@ -21,7 +21,7 @@ const run: PageScripts['frame-markup'] = (files) => {
   for (const style of copy.querySelectorAll('style')) style.textContent = withFiles(style.textContent);
   for (const styled of copy.querySelectorAll('[style]'))
     styled.setAttribute('style', withFiles(styled.getAttribute('style')!));
-  for (const gone of copy.querySelectorAll('script, iframe, object, embed, picture > source, meta, base'))
+  for (const gone of copy.querySelectorAll('script, iframe, frame, object, embed, picture > source, meta, base'))
     gone.remove();
   return copy.outerHTML;
 };

@@ -4,7 +4,7 @@ import { type Place, placeOf } from './written.ts';
 
 export function placeInUse(): Place | null {
   let element = focusedIn(document);
-  while (element?.localName === 'iframe') {
+  while (element?.matches('iframe, frame')) {
     const inside = (element as HTMLIFrameElement).contentDocument; // null if it belongs to another site
     if (!inside) return null;
     element = focusedIn(inside);

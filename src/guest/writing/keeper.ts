@@ -256,7 +256,7 @@ export class Keeper {
   #describe(place: Place): FieldPlace | null {
     const known = this.#known.get(place);
     if (known !== undefined && !place.matches('[type=password]')) return known;
-    const described = isSecretPlace(place) || isOfLogin(place) ? null : describe(place);
+    const described = isFrameset() || isSecretPlace(place) || isOfLogin(place) ? null : describe(place);
     this.#known.set(place, described);
     return described;
   }
@@ -350,6 +350,12 @@ function markAbove(place: Place): number {
 const markOf = (markup: string): number => textMark(parse(markup).textContent);
 
 const isGiven = ({ type }: Event): boolean => GIVEN.some((name) => name === type);
+
+/**
+ * Everything in a frameset has the same address, and a new one starts with its first page. What was typed there could only come back in
+ * whatever form the user opens next, such as another customer's.
+ */
+const isFrameset = (): boolean => document.body.localName === 'frameset';
 
 /** What one customer's record had must not get into another's, where the page would save it. */
 const isItsRecord = (place: Place, { record }: WrittenField): boolean =>
