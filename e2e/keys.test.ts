@@ -380,7 +380,7 @@ test('text typed after an address goes to the new page, even if leaving the old 
   await (await app.tab('Three')).until(`${text} === 'Lima'`);
 });
 
-test('an address typed right after Ctrl+N opens in the new window, even if the frame had focus', async () => {
+test('an address typed right after Ctrl+N opens in a new tab of the new window, even if the frame had focus', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/form?title=One'] });
   const frame = await app.window();
   await (await app.tab('One')).hasKeyboard();
@@ -390,7 +390,8 @@ test('an address typed right after Ctrl+N opens in the new window, even if the f
   // follow it.
   await Promise.all(['Control+n', ...'alpha.test/form?title=Two', 'Enter'].map((key) => frame.press(key)));
   await app.tab('Two');
-  expect(await frame.text()).not.toContain('Two');
+  expect(await frame.run("document.querySelector('.tab:has([aria-current])').innerText")).toContain('One');
+  await (await app.window(1)).until("['One', 'Two'].every((title) => document.body.innerText.includes(title))");
 });
 
 test('Enter waits for every letter of an address typed on a busy start page', async () => {
