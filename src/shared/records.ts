@@ -63,7 +63,13 @@ export type TabGroup = {
   chatConversationTitle?: string;
 };
 
-export type SplitView = { left: string; right: string | null; ratio: number };
+export type SplitView = {
+  left: string;
+  right: string | null;
+  ratio: number;
+  /** The tab that came last, and the one whose pane it took. */
+  newest?: { id: string; insteadOf: string };
+};
 
 export type DockStructure = { tabs: ChromeTab[]; apps: DockApp[]; groups: TabGroup[] };
 

@@ -52,6 +52,15 @@ test.each([
   expect(otherHalf({ tabs, activeTabId: before, split }, next)).toBe(other);
 });
 
+test('after a new tab in one half is closed, the user continues where it was opened', () => {
+  const shown = routeActiveIntoPane({ activeTabId: 'a', split }, { activeTabId: 'new', split });
+  const previous = { tabs: [...tabs, tab('new')], activeTabId: 'new', split: shown };
+  expect(otherHalf(previous, { tabs, activeTabId: 'c', split: shown })).toBe('a');
+  expect(
+    otherHalf({ ...previous, activeTabId: 'b' }, { tabs: [tab('a'), tab('new')], activeTabId: 'a', split: shown }),
+  ).toBe('new');
+});
+
 test('panes can be filled, swapped, opened, and closed', () => {
   expect(fillPane({ activeTabId: 'a', split: half }, 'a')).toBe(half);
   expect(fillPane({ activeTabId: 'b', split }, 'c')).toMatchObject({ left: 'a', right: 'c' });

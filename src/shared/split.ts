@@ -61,12 +61,16 @@ export function reconcileSplit({ tabs, split }: SplitState): SplitView | null {
   return ratio === split.ratio ? split : { ...split, ratio };
 }
 
-/** If one of two pages is closed, the user continues in the other. Null if none was closed, or if something new has come to the front. */
+/**
+ * If one of two pages is closed, the user continues in the other, or in the one whose pane the closed page had taken, for example after
+ * Ctrl+T and Ctrl+W. Null if none was closed, or if something new has come to the front.
+ */
 export function otherHalf(previous: SplitState, { tabs, activeTabId }: SplitState): string | null {
   const { split, activeTabId: closed } = previous;
   if (!split?.right || !closed || activeTabId === closed || !paneOf(previous, closed)) return null;
-  const other = split.left === closed ? split.right : split.left;
   const isOpen = (id: string) => tabs.some((tab) => tab.id === id && !tab.hibernated);
+  const last = split.newest?.id === closed ? split.newest.insteadOf : null;
+  const other = last && isOpen(last) ? last : split.left === closed ? split.right : split.left;
   const isNew = !previous.tabs.some(({ id }) => id === activeTabId);
   return isOpen(closed) || isNew || !isOpen(other) ? null : other;
 }
@@ -76,7 +80,8 @@ export function routeActiveIntoPane(previous: Shown, next: Shown): SplitView | n
   const { split, activeTabId } = next;
   if (!split || !activeTabId || activeTabId === previous.activeTabId || paneOf(next, activeTabId)) return split;
   if (!split.right) return { ...split, right: activeTabId };
-  return { ...split, [focusedPane({ split, activeTabId: previous.activeTabId })]: activeTabId };
+  const pane = focusedPane({ split, activeTabId: previous.activeTabId });
+  return { ...split, [pane]: activeTabId, newest: { id: activeTabId, insteadOf: split[pane]! } };
 }
 
 export function fillPane(state: Shown, tabId: string): SplitView | null {
