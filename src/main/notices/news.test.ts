@@ -42,4 +42,18 @@ test('news for a window that fills the screen goes to the desktop, or waits if t
   expect(cards()).toEqual([]);
   await fill(false);
   expect(cards()).toMatchObject([{ title: 'Mira', lifetime: 'sticky' }]);
+
+  await fill(true); // for a customer, who looks at it while the user works in another window
+  const other = await main.open({ forceNew: true });
+  main.told(other);
+  other.focused = false;
+  window.focus();
+  await showNews(main.shell, identities.default, news);
+  openPage(main.shell, identities.default, 'https://alpha.test/');
+  expect(main.told(other)).toMatchObject(
+    expect.arrayContaining([
+      expect.objectContaining({ title: 'Mira' }),
+      expect.objectContaining({ url: 'https://alpha.test/' }),
+    ]),
+  );
 });

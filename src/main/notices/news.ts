@@ -71,12 +71,11 @@ async function show(shell: Shell, identity: Identity, news: News, before?: Shown
     const button = given[buttons.findIndex(({ id }) => id === name)];
     if (button) news.clicked?.(button.id);
   };
-  const windows = shell.windows.ofIdentity(identity.id);
-  const focused = windows.find((window) => window.focused);
+  const focused = shell.windows.ofIdentity(identity.id).find((window) => window.focused);
   // Others may be watching a full screen, and a page that fills it covers the card. The desktop knows when to show news, and keeps them.
   const inFront = focused?.fullscreen ? null : focused;
   if ((inFront && !news.isUrgent) || !notifications.supported) {
-    const window = focused ?? windows[0];
+    const window = (news.isUrgent && focused) || windowFor(shell, identity);
     const stays = !inFront || news.isUrgent === true || news.stays === true;
     before?.close();
     return { close: window ? showCard(shell, window, { ...news, title, body, buttons }, press, stays) : () => {} };
@@ -130,9 +129,15 @@ function showCard(
 }
 
 export function comeToFront(shell: Shell, { id }: Identity): void {
-  const windows = shell.windows.ofIdentity(id);
-  const window = windows.find((one) => one === shell.windows.active()) ?? windows[0];
+  const window = windowFor(shell, { id });
   if (window) bringToFront(window, shell.env);
+}
+
+/** The window that was in front last, unless it fills a screen: the user may have turned that one towards a customer, and work in another. */
+function windowFor(shell: Shell, { id }: Pick<Identity, 'id'>): Window | undefined {
+  const windows = shell.windows.ofIdentity(id);
+  const active = windows.find((one) => one === shell.windows.active());
+  return [active, ...windows].find((one) => one && !one.fullscreen) ?? active ?? windows[0];
 }
 
 /** Brings an open page of the site to the front, preferably the one with this address. Null if there is none, and a new tab opens. */
@@ -162,8 +167,7 @@ export function openPage(shell: Shell, identity: Identity, address: string): voi
     bringToFront(open.window, shell.env);
     return open.show();
   }
-  const windows = shell.windows.ofIdentity(identity.id);
-  const window = windows.find((one) => one === shell.windows.active()) ?? windows[0];
+  const window = windowFor(shell, identity);
   if (!window) return void shell.openUnifiedShell({ forceNew: true, externalUrl: url.href, ...identity.mark });
   shell.contextOf(window)?.send('vantle:new-tab', { url: url.href, background: false });
   bringToFront(window, shell.env);
