@@ -167,8 +167,10 @@ test('hibernating, signing out, and closing a popup also ask before typed text i
   const page = await app.tab('/app');
   await work(page);
 
-  await openTab(frame, 'https://alpha.test/app?again', page);
+  // Like a click on a notification. The app's page stays, and the other one gets a tab of its own.
+  void frame.run("vantle.invoke('sessions-open-here', { url: 'https://alpha.test/app?again' })");
   await (await app.tab('/app?again')).until("document.readyState === 'complete'");
+  expect(await page.run('location.search')).toBe('');
   await frame.press('Control+Shift+H');
   await stay(page);
   await frame.click('text=alpha.test/app?again');

@@ -31,6 +31,7 @@ type PageNav = Omit<
   | 'mayClose'
   | 'keepAwake'
   | 'isWritten'
+  | 'wouldMiss'
   | 'isInCall'
   | 'keepClosed'
   | 'endClosed'

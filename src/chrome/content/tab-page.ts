@@ -238,12 +238,21 @@ export class TabPage {
     return [...pagesOver(this.frame), this.view, ...popupsIn(this.frame)];
   }
 
-  /** Asks whether the page may be left. Also false if the page navigated before the answer. */
-  async #mayLeave(way: string | number | null, show = () => {}, end: End = 'tab'): Promise<boolean> {
-    if (!mayObject(this.view)) return true;
+  /** Whether something would be lost if the page went to this address. Null immediately if it has nothing to lose. */
+  wouldMiss(url: string): Promise<boolean> | null {
+    return mayObject(this.view) ? this.#minds(url, 'elsewhere') : null;
+  }
+
+  /** False if the page is too busy to answer. */
+  async #minds(way: string | number | null, end: End): Promise<boolean> {
     const answer = await minds(this.view, way, { end, ...(this.hangs && { patience: HANGING_OBJECTION_MS }) });
     this.#setHanging(answer === null);
-    if (!answer) return true;
+    return answer === true;
+  }
+
+  /** Asks whether the page may be left. Also false if the page navigated before the answer. */
+  async #mayLeave(way: string | number | null, show = () => {}, end: End = 'tab'): Promise<boolean> {
+    if (!mayObject(this.view) || !(await this.#minds(way, end))) return true;
     if (answerField(this.frame)) return false; // the question is already open
     show();
     return askToLeave(this.view.element, { reloads: end === 'elsewhere' && this.#leaving?.reloads === true });

@@ -57,6 +57,7 @@ test.each(['call', 'read'])(
     navRef.current = {
       isInCall: (id: string) => id === 'call',
       isWritten: () => false,
+      wouldMiss: () => null,
       keepClosed() {},
       closedWithWork: async () => [],
     } as unknown as ContentNav;

@@ -46,6 +46,8 @@ export type ContentNav = {
   keepAwake(tabIds: string[]): Promise<string[]> | null;
   /** Whether the user has typed text in the tab's page in this window. */
   isWritten(tabId: string): boolean;
+  /** Whether something would be lost if the tab went to this address. Null immediately if its page has nothing to lose. */
+  wouldMiss(tabId: string, url: string): Promise<boolean> | null;
   /** Whether the user is in a call or recording in the tab's page in this window. */
   isInCall(tabId: string): boolean;
   /** These tabs are about to close but may be restored: until `endClosed`, their pages stay alive, out of sight. */

@@ -204,10 +204,15 @@ export function originOfUrl(url: string): string {
 
 const tabOfGuest = (webContentsId: number) => tabIdForWebContents(contentIdsRef.current(), webContentsId);
 
+/** If the user would lose something in the app, such as a half-written answer, the address gets a tab of its own. */
 function openInApp({ dispatch, getState }: ChromeStore, app: DockApp, url: string): void {
   dispatch((state) => selectApp(dockOf(state), app.id));
   const { activeTabId } = getState();
-  if (activeTabId) navRef.current?.loadInTab(activeTabId, url);
+  if (!activeTabId) return;
+  const load = () => navRef.current?.loadInTab(activeTabId, url);
+  const wouldMiss = navRef.current?.wouldMiss(activeTabId, url);
+  if (!wouldMiss) return load();
+  void wouldMiss.then((isMissed) => (isMissed ? dispatch((state) => addTab(dockOf(state), url)) : load()));
 }
 
 /** A message for a site adds to the badge of its app until the user looks at the app. */
