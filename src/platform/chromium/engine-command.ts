@@ -5,7 +5,7 @@
 import { existsSync, readFileSync, statfsSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { EngineError } from '../errors.ts';
-import { DESKTOP_FOLDER, NO_TOOLS_FOLDER } from './engine-profile.ts';
+import { DESKTOP_FOLDER, NO_TOOLS_FOLDER, WAYLAND_SETTINGS } from './engine-profile.ts';
 
 export type EngineOptions = {
   /** Folder of the engine's own profile. */
@@ -27,6 +27,7 @@ export function startScript(options: EngineOptions): string {
     ...(process.platform === 'linux'
       ? [
           `export XDG_CONFIG_HOME=${quoted(join(profile, DESKTOP_FOLDER))}`,
+          `export DCONF_PROFILE=${quoted(join(profile, DESKTOP_FOLDER, WAYLAND_SETTINGS))}`,
           `export PATH=${quoted(join(profile, NO_TOOLS_FOLDER))}:"$PATH"`,
           // For what the engine draws with the desktop's toolkit.
           ...(lastTheme(profile) === 'dark' ? ['export GTK_THEME="${GTK_THEME-Adwaita:dark}"'] : []),

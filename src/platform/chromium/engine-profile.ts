@@ -27,22 +27,19 @@ import { EngineError } from '../errors.ts';
 export const LEAVING_MS = 8000;
 /** A folder with the desktop settings for the engine, and tools that do nothing. */
 export const DESKTOP_FOLDER = 'desktop-config';
+/** In that folder: where the engine finds the desktop's settings under Wayland. */
+export const WAYLAND_SETTINGS = 'vantle-dconf';
 export const NO_TOOLS_FOLDER = 'no-tools';
 
 /** The steps needed before the engine may start; empty if it has run before and nothing has changed. */
 export function preparations(profile: string): (() => void)[] {
-  return [...preferences(profile), ...placesForAddresses(profile)];
+  return [...preferences(profile), ...harmlessTaskManager(profile), ...placesForAddresses(profile)];
 }
 
 /** Engine settings that have no switch. The engine reads them from a file at startup. */
 function preferences(profile: string): (() => void)[] {
   const file = join(profile, 'Default/Preferences');
-  let known: Record<string, unknown> = {};
-  try {
-    known = JSON.parse(readFileSync(file, 'utf8'));
-  } catch {
-    /* a new profile, or one the engine would not read either */
-  }
+  const known = settingsIn(file);
   const languages = languagesOf(process.env);
   const wanted = {
     ...known,
@@ -64,6 +61,25 @@ function preferences(profile: string): (() => void)[] {
       }),
     ...withoutZoomedSites(dirname(file), known.partition as Known),
   };
+  return change(file, known, wanted);
+}
+
+/** The engine's own task manager, in the menu of the window's edge, lists the pages of all accounts. It can't end them. */
+function harmlessTaskManager(profile: string): (() => void)[] {
+  const file = join(profile, 'Local State');
+  const known = settingsIn(file);
+  return change(file, known, { ...known, task_manager: inside(known.task_manager, { end_process_enabled: false }) });
+}
+
+function settingsIn(file: string): Record<string, unknown> {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'));
+  } catch {
+    return {}; // a new profile, or one the engine would not read either
+  }
+}
+
+function change(file: string, known: object, wanted: object): (() => void)[] {
   if (isDeepStrictEqual(wanted, known)) return []; // so starting on a full disk needs no space for it
   return [
     () => {
@@ -150,9 +166,42 @@ export function linkDesktop(profile: string, theme: string): void {
     if (!statSync(file, { throwIfNoEntry: false })?.size) writeFileSync(file, '[Settings]\ngtk-decoration-layout=:\n');
     colorWindows(join(own, toolkit, 'gtk.css'), theme);
   }
+  settleWayland(own);
   // With these tools, the engine would add the chrome page to the desktop's menu as a separate app, which also takes seconds.
   withoutTools(join(profile, NO_TOOLS_FOLDER), ['xdg-desktop-menu', 'xdg-icon-resource']);
 }
+
+/**
+ * Under Wayland, the toolkit ignores its settings file and asks the desktop, so our settings come before the user's there. A right click on
+ * the window's edge does nothing then: the engine's own menu leads to its task manager, which lists the pages of all accounts.
+ */
+function settleWayland(folder: string): void {
+  const profile = join(folder, WAYLAND_SETTINGS);
+  const name = process.env.DCONF_PROFILE || 'user';
+  const users = name.startsWith('/') ? name : join('/etc/dconf/profile', name);
+  const sources = existsSync(users) ? readFileSync(users, 'utf8') : 'user-db:user\n';
+  const wanted = `file-db:${profile}.db\n${sources}`;
+  if (existsSync(profile) && readFileSync(profile, 'utf8') === wanted) return; // the disk may be full
+  writeFileSync(`${profile}.db`, EDGE_SETTINGS);
+  writeFileSync(profile, wanted);
+}
+
+/**
+ * Written by "dconf compile" from this text. A window can't be lowered under Wayland, so nothing happens.
+ *
+ *     [org/gnome/desktop/wm/preferences]
+ *     button-layout=':'
+ *     action-right-click-titlebar='lower'
+ */
+const EDGE_SETTINGS = Buffer.from(
+  'R1ZhcmlhbnQAAAAAAAAAABgAAAAAAQAAAAAAKAgAAAAAAAAAAQAAAAIAAAACAAAAAwAAAAYAAAAIAAAACAAAALC3JDACAAAAAAEA' +
+    'AAYATAAIAQAADAEAALmI/doAAAAADAEAAAgATAAUAQAAGAEAAEtQkAsEAAAAGAEAAAQATAAcAQAAIAEAANSYqU4GAAAAIAEAAA0A' +
+    'dgAwAQAANAEAANS1AgD/////NAEAAAEATAA4AQAAPAEAAIwC2KABAAAAPAEAAAMATABAAQAARAEAAC2uZQsFAAAARAEAAAwATABQ' +
+    'AQAAWAEAAE01zMEGAAAAWAEAABsAdgB4AQAAgAEAAGdub21lLwAAAQAAAGRlc2t0b3AvBQAAAG9yZy8AAAAAYnV0dG9uLWxheW91' +
+    'dAAAADoAAHMvAAAAAgAAAHdtLwAGAAAAcHJlZmVyZW5jZXMvBwAAAAMAAABhY3Rpb24tcmlnaHQtY2xpY2stdGl0bGViYXIAAAAA' +
+    'AGxvd2VyAABz',
+  'base64',
+);
 
 /**
  * A new window has the color of the desktop's toolkit until its page is drawn; on the first start, that is the desktop's own color.
