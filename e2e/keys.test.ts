@@ -153,6 +153,7 @@ test('dragging text to the other split pane moves focus there and leaves the ori
   );
   let data: Fields = {};
   await one.drag(letter, { x: letter.x + 40, y: letter.y }, { during: async () => void (data = await carried) });
+  await two.run("document.body.append(document.createElement('input')); document.querySelector('input').focus()"); // used before
   const field = await two.find('textarea');
   for (const type of ['dragEnter', 'dragOver', 'drop'])
     await two.send('Input.dispatchDragEvent', { type, ...field, data });

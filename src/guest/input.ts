@@ -17,6 +17,7 @@ import { pastTime, sharedTime } from '../shared/press-time.ts';
 import { report } from './report.ts';
 import { keepTypedOrder, noteTyped, takeTypedSince } from './typed-order.ts';
 import { KeyUse } from './used-key.ts';
+import { placeOf } from './writing/written.ts';
 
 /**
  * Ctrl shortcuts of the engine's own window, which we suppress after the page has had them. "0" is missing on purpose: if the wheel ever
@@ -273,6 +274,9 @@ export function reportInput({
       if (!event.isTrusted) return;
       awaySince = 0;
       pressed = time(event);
+      const place = placeOf(event.composedPath()[0]);
+      // In a page without the keyboard, the engine leaves the focus on another field, which then swallows all letters.
+      setTimeout(() => !event.defaultPrevented && place?.focus({ preventScroll: true }));
       report('quib:dropped', time(event));
     },
     first,
