@@ -274,9 +274,8 @@ export function reportInput({
       if (!event.isTrusted) return;
       awaySince = 0;
       pressed = time(event);
-      const place = placeOf(event.composedPath()[0]);
-      // In a page without the keyboard, the engine leaves the focus on another field, which then swallows all letters.
-      setTimeout(() => !event.defaultPrevented && place?.focus({ preventScroll: true }));
+      // In a page without the keyboard, the engine would leave the focus on another field, which then swallows all letters.
+      if (!document.hasFocus()) placeOf(event.composedPath()[0])?.focus({ preventScroll: true });
       report('quib:dropped', time(event));
     },
     first,
