@@ -172,6 +172,31 @@ test('a double-click on the button that closes a tab spares the next tab, which 
   await expect.poll(tabs).toBe('Three');
 });
 
+test('when a menu fills in, a click still picks the row that the pointer was resting on', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  await frame.click('.brand');
+  const place = await frame.hover('[data-id=adblock]');
+  const blocksAds = () => frame.run("document.querySelector('[data-id=adblock]').ariaChecked");
+  const before = await blocksAds();
+  const now = Date.now() / 1000;
+  const fillIn = (height: string) =>
+    frame.run(`document.querySelector('.menu .menu-row').style.marginTop = '${height}'`);
+  await fillIn('30px');
+  await frame.until(`!document.elementFromPoint(${place.x}, ${place.y}).closest('[data-id=adblock]')`);
+  await frame.until("!document.querySelector('[data-id=adblock]').matches(':hover')");
+  for (const type of ['mousePressed', 'mouseReleased'])
+    await frame.send('Input.dispatchMouseEvent', {
+      type,
+      ...place,
+      button: 'left',
+      clickCount: 1,
+      timestamp: now + 0.2,
+    });
+  await expect.poll(blocksAds).not.toBe(before);
+  await fillIn('');
+});
+
 test('a quick click on a menu that is not drawn yet picks its row, and the page below hears nothing', async () => {
   const app = await sharedApp('https://alpha.test/page?title=Quick');
   const frame = await app.window();

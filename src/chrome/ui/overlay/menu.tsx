@@ -5,6 +5,7 @@ import { passedOn } from '../../../shared/page-key.ts';
 import { sharedTime } from '../../../shared/press-time.ts';
 import { isHeading, isSeparator, type MenuItem, type MenuRow, sameItem } from '../../state/menu-items.ts';
 import { navRef } from '../../state/refs.ts';
+import { keepAim } from './aim.ts';
 import { type Align, type Anchor, type Side, useAnchor } from './anchor.ts';
 import { isSecondPress, openedByKeyboard, useFocusReturn, useHoldKeyboard, watchModality } from './focus.ts';
 import { useSurfaceStyle } from './style.tsx';
@@ -63,6 +64,7 @@ export function Menu(props: MenuProps) {
   const popup = useRef<HTMLDivElement>(null);
   useFirstRow(open, popup, byKeyboard);
   useHoldKeyboard(open, popup);
+  useEffect(keepAim, []);
   useEffect(() => {
     if (!open || !openedAt) return;
     const way = openedAt.split(' ');
