@@ -8,8 +8,8 @@ import { fillAddress, type Page, until } from './harness/page.ts';
 import type { Fields } from './harness/protocol.ts';
 import { startWith, testApp } from './harness/session.ts';
 
-/** They differ only in their language. */
-const SPARED = PAGE_TRANSLATION_TARGETS.slice(1).map(({ label }) => label);
+/** They differ only in their language. The first one is chosen already. */
+const SPARED = PAGE_TRANSLATION_TARGETS.toSpliced(1, 1).map(({ label }) => label);
 
 let app: App;
 let frame: Page;

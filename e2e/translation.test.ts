@@ -75,7 +75,7 @@ test('pages in a chosen language are translated automatically, except on exclude
   await frame.click('text=Translate page');
   for (const rule of ['Always translate DE', 'Never translate alpha.test']) {
     await frame.click(`[aria-label="${rule}"]`);
-    await frame.until(`document.querySelector('[aria-label="${rule}, chosen"]')`);
+    await frame.until(`document.querySelector('[aria-label="${rule}"][aria-checked=true]')`);
   }
   await frame.press('Escape');
   await frame.press('Escape');

@@ -87,7 +87,7 @@ export function TranslationPane() {
 type ChoiceProps = { label: string; name?: string; isOn: boolean; onPick(): void };
 
 const Choice = ({ label, name = label, isOn, onPick }: ChoiceProps) => (
-  <PaneItem aria-label={isOn ? `${name}, chosen` : name} onPick={onPick}>
+  <PaneItem aria-label={name} checked={isOn} onPick={onPick}>
     <span className="cut pane-name">{label}</span>
     {isOn ? <Check className="menu-mark" size={14} /> : null}
   </PaneItem>

@@ -93,8 +93,16 @@ function Row({ item, within = false, pick, closeAll }: { item: MenuItem } & Omit
   );
 }
 
-export const PaneItem = ({ className = '', onPick, ...rest }: ComponentProps<typeof DesktopPaneItem>) => (
-  <button type="button" role="menuitem" {...rest} className={`mm-row within ${className}`} {...tap(onPick)} />
+export const PaneItem = ({ className = '', checked, onPick, ...rest }: ComponentProps<typeof DesktopPaneItem>) => (
+  // biome-ignore lint/a11y/useAriaPropsSupportedByRole: it has one when it can be checked
+  <button
+    type="button"
+    role={checked === undefined ? 'menuitem' : 'menuitemcheckbox'}
+    aria-checked={checked}
+    {...rest}
+    className={`mm-row within ${className}`}
+    {...tap(onPick)}
+  />
 );
 
 /** Phones have no tooltips, since a finger can't hover. */

@@ -154,21 +154,31 @@ export function Menu(props: MenuProps) {
   );
 }
 
-/** A row inside a pane that acts without closing the menu; the arrow keys reach it like any other row. */
-export function PaneItem({
-  className = '',
-  onPick,
-  ...rest
-}: {
+type PaneItemProps = {
   className?: string;
   disabled?: boolean;
+  /** Only for a row that can be on or off. */
+  checked?: boolean;
   children: ReactNode;
   onPick(): void;
   'data-id'?: string;
   'data-tip'?: string;
   'aria-label'?: string;
-}) {
-  return <Base.Item {...rest} closeOnClick={false} className={`menu-row ${className}`} onClick={onPick} />;
+};
+
+/** A row inside a pane that acts without closing the menu; the arrow keys reach it like any other row. */
+export function PaneItem({ className = '', checked, onPick, ...rest }: PaneItemProps) {
+  const common = { ...rest, closeOnClick: false, className: `menu-row ${className}` };
+  if (checked === undefined) return <Base.Item {...common} onClick={onPick} />;
+  return (
+    <Base.CheckboxItem
+      {...common}
+      checked={checked}
+      onClick={({ detail }) => {
+        if (detail === 0 || !isSecondPress()) onPick();
+      }}
+    />
+  );
 }
 
 /** Marks an end of the menu beyond which there are more rows. */
