@@ -8,7 +8,11 @@ export function chord(key: string, shift = false): string {
   return isMac ? `${shift ? '⇧' : ''}⌘${name}` : `Ctrl+${shift ? 'Shift+' : ''}${name}`;
 }
 
+/** Other keys do the same, but pages may use those for themselves. */
+const ARROWS: Record<string, string> = { back: 'Alt+Left', forward: 'Alt+Right' };
+
 export function keysOf(command: string): string | undefined {
+  if (!isMac && ARROWS[command]) return ARROWS[command];
   const shortcut = shortcutOf(command, isMac);
   return shortcut && chord(shortcut.key, shortcut.shift);
 }
