@@ -99,9 +99,14 @@ export function placeOver(area: Rect, { width, height }: { width: number; height
 }
 
 const ASIDE = 24;
-/** In the corner, where it covers little of a page still in use, and always on screen even if the window is not. */
+/** Room for a notification below it. */
+const BELOW = 150;
+/**
+ * At the right, where it covers little of a page still in use, and neither the page's own questions at the top nor the newest notification.
+ * It is always on screen, even if the window is not.
+ */
 export function placeAside(area: Rect, screen: Rect, { width, height }: { width: number; height: number }): Rect {
-  const [x, y] = [area.x + area.width - width - ASIDE, area.y + ASIDE];
+  const [x, y] = [area.x + area.width - width - ASIDE, area.y + Math.max(ASIDE, area.height - height - BELOW)];
   return { ...keepOnScreen({ x, y, width: width + ASIDE, height: height + ASIDE }, screen), width, height };
 }
 
