@@ -326,23 +326,25 @@ test.each([
   },
 );
 
-test("a number that was not saved is restored for its customer, not in another one's record", async () => {
+test("what was not saved is restored for its customer, not in another one's record", async () => {
   const app = await sharedApp('https://alpha.test/customers');
   const page = await app.tab('/customers');
-  await page.run('localStorage.clear(); phone.oninput = null');
+  await page.run('localStorage.clear(); phone.oninput = note.oninput = null');
   await page.click('text=Bob');
   await page.click('#phone');
   await page.press('Control+a');
   await page.type('5 1234 1234');
+  await page.click('#note');
+  await page.type('pays late');
   await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
   page.crash();
   await (await app.window()).click('.trouble.crashed button');
   const again = await app.tab('/customers');
   await again.until("document.readyState === 'complete' && phone.value");
   await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
-  expect(await again.run('phone.value')).toBe('Ann 555');
+  expect(await again.run('[phone.value, note.value]')).toEqual(['Ann 555', '']);
   await again.click('text=Bob');
-  await again.until("phone.value === '5 1234 1234'");
+  await again.until("phone.value === '5 1234 1234' && note.value === 'pays late'");
 });
 
 test("what was written in one customer's editor is not restored in the next one's, for which the page makes a new frame", async () => {

@@ -12,8 +12,9 @@ export type FieldPlace = { called: string; id: string; at: number; label?: strin
  * The value of a rich text is its markup. `caret`: the keyboard was there, in a plain text at this letter. `before`: stands for the longer text
  * that was there before the user wrote (see `textMark`), and `hint` for one that disappeared once the user went there. `is`: "waiting" for the
  * page to show its field again, or left "aside" by the form that the page is sending. `above`: stands for the text of the block above, in
- * editors that have an element for each block. `record`: set if the page has sent the text to its server, and stands for what it showed above
- * the field: it may show another customer or note there by now.
+ * editors that have an element for each block. `signs`: stand for the headings and fields above it (see `signsOf`): the page may show another
+ * customer or note there by now. `record`: stands for all text above it, if the page has sent this one to its
+ * server, so that nothing is lost if it stays away.
  */
 export type WrittenField = FieldPlace & {
   value: string;
@@ -21,6 +22,7 @@ export type WrittenField = FieldPlace & {
   before?: number;
   hint?: number;
   above?: number;
+  signs?: number[][];
   record?: number;
   is?: 'waiting' | 'aside';
 };

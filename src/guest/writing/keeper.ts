@@ -12,8 +12,8 @@ import { carries, isCoded } from './carried.ts';
 import { addBelow, fill, holds, isPart, isProse, isPutting, mayReplace, parse, textMark, valueOf } from './fill.ts';
 import { isHiddenEar, TYPED, wordsOf, writtenIn } from './ears.ts';
 import { MOST_TEXT, withoutPictures } from './pictures.ts';
-import { allPlaces, describe, find, isOfLogin, isSecretPlace, isSecretText } from './places.ts';
-import { recordOf } from './record.ts';
+import { allPlaces, calledOf, describe, find, isOfLogin, isSecretPlace, isSecretText } from './places.ts';
+import { HEADING, recordOf, signsOf } from './record.ts';
 import {
   GIVEN,
   hintIn,
@@ -223,6 +223,9 @@ export class Keeper {
 
   #fields(sent: HTMLFormElement | null): WrittenField[] {
     const inUse = placeInUse();
+    const own = new Set(
+      [...written()].flatMap(([place, before]) => (textOf(place) === before ? [] : textMark(textOf(place)))),
+    );
     let room = MOST_TEXT;
     const fields: WrittenField[] = this.#waiting
       .filter(isUnfilled)
@@ -243,6 +246,7 @@ export class Keeper {
         ...known,
         value,
         ...((isProse(place) || isTyped(place)) && { before: this.#begun.get(place)?.mark ?? textMark(before) }),
+        signs: signsOf(place, this.#marksOf).filter(([name, mark]) => name !== HEADING || !own.has(mark!)), // some pages repeat a title in their heading
         ...(isStored && { record: recordOf(place) }),
         ...(hint !== 0 && { hint }),
         ...(above !== 0 && { above }),
@@ -252,6 +256,19 @@ export class Keeper {
     }
     return fields;
   }
+
+  /** What the page has put into a field, and what the user has made of it: the page may have saved that. */
+  #marksOf = (field: Place): number[] => {
+    if (this.#known.get(field) === null) return [];
+    const text = textOf(field);
+    const begun = this.#begun.get(field);
+    const isOwn = begun ? begun.last === text : written().has(field);
+    return [
+      textMark(calledOf(field)),
+      textMark(text),
+      ...(isOwn ? [begun?.mark ?? textMark(written().get(field)!)] : []),
+    ];
+  };
 
   #describe(place: Place): FieldPlace | null {
     const known = this.#known.get(place);
@@ -304,12 +321,13 @@ export class Keeper {
       if (this.#touched.has(place) || (!isHeld && field.tries >= MOST_TRIES)) done.add(field);
       else if (
         isHeld ||
-        (isItsRecord(place, field) && mayReplace(place, field) && (await fill(place, field.value, isCalm)))
+        (this.#isItsRecord(place, field) && mayReplace(place, field) && (await fill(place, field.value, isCalm)))
       ) {
         if (isUnfilled(field)) field.isPages = isHeld && isFromPage(place);
         field.tries = isHeld ? Math.max(1, field.tries) : field.tries + 1;
         if (!(isHeld && field.isPages) && !written().has(place)) {
           written().set(place, before);
+          if ('value' in place) this.#begun.set(place, { mark: textMark(before), last: textOf(place) });
           report('quib:written');
         }
         this.#goOn(place, field);
@@ -317,6 +335,17 @@ export class Keeper {
     }
     this.#waiting = this.#waiting.filter((field) => !done.has(field));
     if (blocks) await this.#addBlocks(blocks, isCalm);
+  }
+
+  /** What one customer's record had must not get into another's, where the page would save it. */
+  #isItsRecord(place: Place, { signs = [], record }: WrittenField): boolean {
+    const there = signsOf(place, this.#marksOf);
+    const isAlike = signs.every(([name, ...marks]) => {
+      const named = there.filter(([other]) => other === name);
+      const isMissing = named.length === 0 && name !== HEADING; // the page may show that field later
+      return isMissing || named.some(([, ...others]) => others.some((mark) => marks.includes(mark)));
+    });
+    return isAlike && (record === undefined || record === recordOf(place));
   }
 
   /** Adds what was in new blocks of an editor. They are found like any others afterwards. */
@@ -356,10 +385,6 @@ const isGiven = ({ type }: Event): boolean => GIVEN.some((name) => name === type
  * whatever form the user opens next, such as another customer's.
  */
 const isFrameset = (): boolean => document.body.localName === 'frameset';
-
-/** What one customer's record had must not get into another's, where the page would save it. */
-const isItsRecord = (place: Place, { record }: WrittenField): boolean =>
-  record === undefined || record === recordOf(place);
 
 /** Of the others, such as lists and dates, it is not known what was in them before. */
 const isTyped = (place: Place): boolean =>

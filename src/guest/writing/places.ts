@@ -85,7 +85,7 @@ export function isOfLogin(place: Place): boolean {
 }
 const LONG_TEXTS = 'textarea, [contenteditable]';
 
-const calledOf = (place: Place, ariaLabel = place.getAttribute('aria-label')): string => {
+export const calledOf = (place: Place, ariaLabel = place.getAttribute('aria-label')): string => {
   const value = place.matches('[type=radio], [type=checkbox]') ? place.getAttribute('value') : null;
   return [
     place.isContentEditable ? 'text' : place.localName,

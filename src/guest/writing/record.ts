@@ -5,22 +5,60 @@ import { textMark } from './fill.ts';
 /** In characters. */
 const ENOUGH = 100;
 const MOST_NODES = 1000;
+const MOST_FIELDS = 20;
+/** The name of all headings among the signs. */
+export const HEADING = 0;
 const NOT_SHOWN = 'script, style, template, noscript';
 
 /** Stands for the text above a place, including what is in fields there. */
 export function recordOf(place: Place): number {
   let text = '';
-  let from: Node | null = place;
-  for (let nodes = 0; from && text.length < ENOUGH; from = outside(from)) {
-    const root = from.getRootNode();
-    const walker = document.createTreeWalker(root, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
-    walker.currentNode = from;
-    for (let node = walker.previousNode(); node && text.length < ENOUGH && nodes < MOST_NODES; nodes++) {
-      text = shownIn(node) + text;
-      node = walker.previousNode();
-    }
+  for (const node of above(place)) {
+    text = shownIn(node) + text;
+    if (text.length >= ENOUGH) break;
   }
   return textMark(text.slice(-ENOUGH));
+}
+
+/**
+ * Stands for what rarely changes unless the page shows another record: the headings above a place, each larger than the last one, and the
+ * fields there. Times, counts, and errors may be different after a reload. Each sign is a name followed by all marks that it may have then.
+ */
+export function signsOf(place: Place, marksOf: (field: Place) => number[]): number[][] {
+  const signs: number[][] = [];
+  const fields: number[][] = [];
+  let size = sizeOf(place.parentElement ?? place);
+  for (const node of above(place)) {
+    const box = node.parentElement;
+    if (node.nodeType === Node.ELEMENT_NODE) {
+      if (fields.length < MOST_FIELDS && (node as Element).matches(TYPED_IN)) fields.push(marksOf(node as Place));
+    } else if (box && shownIn(node) && sizeOf(box) > size && box.checkVisibility()) {
+      size = sizeOf(box);
+      signs.push([HEADING, textMark((box.closest(HEADINGS) ?? box).textContent.replace(COUNT, ''))]);
+    }
+  }
+  return [...signs, ...fields].filter((marks) => marks.length > 0);
+}
+const TYPED_IN = 'input:is(:not([type]), [type=text], [type=email], [type=tel], [type=url], [type=number]), textarea';
+const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role=heading]';
+/** "Notes (2)", "3 notes", but not "Order 12". */
+const COUNT = /\(\d+\)|\b\d{1,3}(?=\s+\p{L})/gu;
+
+/** Bold text counts as a little larger. */
+function sizeOf(element: Element): number {
+  const { fontSize, fontWeight } = getComputedStyle(element);
+  return Number.parseFloat(fontSize) + (Number(fontWeight) >= 600 ? 0.5 : 0);
+}
+
+/** The elements and texts that come before a place in its document and those around it, the nearest first. */
+function* above(place: Place): Generator<Node> {
+  let nodes = 0;
+  for (let from: Node | null = place; from; from = outside(from)) {
+    const walker = document.createTreeWalker(from.getRootNode(), NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
+    walker.currentNode = from;
+    for (let node = walker.previousNode(); node && nodes < MOST_NODES; nodes++, node = walker.previousNode())
+      yield node;
+  }
 }
 
 function shownIn(node: Node): string {
