@@ -158,6 +158,9 @@ export function linkDesktop(profile: string, theme: string): void {
   const own = join(profile, DESKTOP_FOLDER);
   const users = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
   mkdirSync(own, { recursive: true });
+  // Without input methods, the engine has made an empty folder for them, and would never find those that the user installs later.
+  const inputMethods = join(own, 'ibus');
+  if (lstatSync(inputMethods, { throwIfNoEntry: false })?.isDirectory()) rmSync(inputMethods, { recursive: true });
   linkEntries(users, own, ['gtk-3.0', 'gtk-4.0']);
   for (const toolkit of ['gtk-3.0', 'gtk-4.0']) {
     mkdirSync(join(own, toolkit), { recursive: true });
