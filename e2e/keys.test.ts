@@ -438,6 +438,18 @@ test('words from an input method begin an address while the start page of a new 
   await frame.send('Input.insertText', { text: '你好' });
   await frame.until("document.querySelector('.cmdk input')?.value === '你好'");
   expect(await page.run("document.querySelector('textarea').value")).toBe('');
+  await frame.press('Escape');
+  await frame.press('Control+w');
+  await page.hasKeyboard();
+  // From now on, the keyboard stays in the frame: the engine would lose a word that begins just as it moves to the start page.
+  await frame.press('Control+t');
+  const home = await app.tab('quibnet.test/home');
+  await home.until("document.readyState === 'complete'");
+  await home.run('new Promise((resolve) => setTimeout(resolve, 1000))');
+  expect(await frame.run("document.hasFocus() && document.activeElement.matches('.ear')")).toBe(true);
+  await frame.press('Tab');
+  await home.until('document.hasFocus()');
+  await frame.run("localStorage.removeItem('quib-input-method')");
 });
 
 test('a letter pressed just before Ctrl+L still goes to the page', async () => {

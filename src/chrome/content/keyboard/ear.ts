@@ -1,7 +1,10 @@
 /**
  * Input methods, which turn keys into Japanese or Chinese, put words together only in a field. In a new tab there is none for a moment, and
- * the first letters would be lost. So until its page can take the keyboard, a field that nobody sees has it.
+ * the first letters would be lost. So until its page can take the keyboard, a field that nobody sees has it; and even longer for people who
+ * use input methods (see `give` in turn.ts).
  */
+import { pageStorage, writeJson } from '../../state/storage.ts';
+
 const field = document.createElement('input');
 Object.assign(field, { className: 'ear', tabIndex: -1, ariaLabel: 'Address', autocomplete: 'off', spellcheck: false });
 // The list of words to choose from appears here, in place of the address field.
@@ -20,9 +23,21 @@ field.addEventListener('blur', () => {
 });
 
 export function listenForWords(): void {
+  if (isEar(document.activeElement)) return; // a word may be on its way
   document.body.append(field);
   field.focus({ preventScroll: true });
 }
+
+const USED = 'quib-input-method';
+/** Whether the user has ever written in the frame with an input method. */
+export const usesInputMethod = (): boolean => pageStorage().getItem(USED) !== null;
+addEventListener(
+  'keydown',
+  ({ key }) => key === 'Process' && !usesInputMethod() && writeJson(pageStorage(), USED, true),
+  true,
+);
+
+export const isEar = (element: Element | null): boolean => element === field;
 
 /** Whether the element is this field, and no word in it would be torn apart by moving the keyboard. */
 export const isIdleEar = (element: Element): boolean => element === field && !isAtWork;
