@@ -12,6 +12,8 @@ const patient = { timeout: 30_000 };
 test('a second launch passes its address to the running browser, but never to a private window', async () => {
   await using app = await startApp();
   const own = await app.window();
+  // People type as soon as they see a window, and the engine loses keys while it has no page.
+  expect(await own.run("performance.getEntriesByType('visibility-state')[0].name")).toBe('hidden');
   await own.press('Control+Shift+N');
   await app.window(1);
   const second = app.launch(['--flag', '--url=https://alpha.test/article', 'https://alpha.test/page?title=Behind']);

@@ -78,6 +78,8 @@ export type ShellWindowOptions = {
   maxLive: string;
   /** Leaves the focus where it is, so that no keys are lost before there is a page to receive them. `focus` takes it. */
   quiet?: boolean;
+  /** Opens the window out of sight until `show`: people type as soon as they see it, and the engine loses keys while it has no page. */
+  unseen?: boolean;
   /** What the window will show first. Called when the chrome page starts. */
   first?: () => FirstPage | undefined;
 };

@@ -6,7 +6,7 @@ import { mkdtempSync, rmSync, statfsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { takeEarlyEngine } from '../../platform/chromium/early-engine.ts';
-import { type HeadStartOptions, startAhead } from '../../platform/chromium/head-start.ts';
+import { CAN_BRING_OUT, type HeadStartOptions, startAhead } from '../../platform/chromium/head-start.ts';
 import { removeCaches } from '../../platform/chromium/partition-files.ts';
 import { NO_BUS, silentBuses } from '../../platform/desktop/bus-address.ts';
 import { FolderUnusable, ProfileInUse, takeInstance } from '../../platform/desktop/single-instance.ts';
@@ -86,7 +86,9 @@ async function run(): Promise<void> {
     userData,
     headless,
     program: env.QUIB_CHROMIUM || undefined,
-    opensWindow: !background && (isSignedIn(userData) || (!isPackaged() && !!env.QUIB_TEST_AUTH_TOKEN)),
+    // Wherever possible, the window opens out of sight until it hears keys.
+    opensWindow:
+      !CAN_BRING_OUT && !background && (isSignedIn(userData) || (!isPackaged() && !!env.QUIB_TEST_AUTH_TOKEN)),
     dist: join(appRoot(), 'dist'),
     hostRules: [...resolverRules(hosts), 'MAP *.invalid ~NOTFOUND'], // our own names need no network lookup
     trustedKeys: hosts.map(({ spki }) => spki).filter(Boolean),

@@ -13,10 +13,10 @@ export function firstLoad(context: ShellWindowContext): void {
   shell.eachCapability((capability) => capability.firstLoad?.(context));
 }
 
-function show({ shell: { env }, win }: ShellWindowContext): void {
+function show({ shell: { env }, win, opts }: ShellWindowContext): void {
   const inBackground = env.QUIB_BACKGROUND_LAUNCH === '1';
   if (inBackground && env.QUIB_BACKGROUND_REVEAL !== '1') win.setBounds({ x: -8000, y: -8000 });
-  win.show({ activate: !inBackground });
+  win.show({ activate: !inBackground && !opts.behind });
 }
 
 /**

@@ -10,12 +10,17 @@ const waiting = new WeakMap<ShellWindowContext, NodeJS.Timeout>();
 export const layoutPath = (shell: Shell, localId?: string): string =>
   join(shell.dataRoot(localId), 'chrome-window-state.json');
 
-/** Saves the positions and views of the identity's open windows. `open` is false if the last of them is just closing. */
+/**
+ * Saves the positions and views of the identity's open windows. The one in front comes first, and so is in front again after the next start.
+ * `open` is false if the last of them is just closing.
+ */
 export function saveLayout(shell: Shell, localId?: string, open = true): void {
   const { platform, windows } = shell;
+  const all = windows.ofIdentity(localId);
+  const front = windows.active();
   saveWinStatesTo(
     layoutPath(shell, localId),
-    windows.ofIdentity(localId),
+    front && all.includes(front) ? [front, ...all.filter((other) => other !== front)] : all,
     (window) => shell.contextOf(window) ?? {},
     platform.displays,
     open,

@@ -100,13 +100,15 @@ function openWindow(
   const beside = !isDefaultPrimary && state.shellWin && !state.shellWin.destroyed ? state.shellWin.bounds : null;
   const position =
     x !== undefined && y !== undefined ? { x, y } : beside ? { x: beside.x + CASCADE, y: beside.y + CASCADE } : {};
+  const quiet = options.quiet === true || options.behind === true;
   return platform.windows.openShell({
     session: identity.session,
     identity: identity.mark,
     bounds: { width, height, ...position },
     background: () => (platform.theme.dark ? WINDOW_COLOR.dark : WINDOW_COLOR.light),
     maxLive: env.QUIB_MAX_LIVE_TABS ?? '',
-    quiet: options.quiet === true || options.behind === true,
+    quiet,
+    unseen: !quiet && !platform.windows.focused(), // otherwise, what is typed now would be for the window below
     first,
   });
 }

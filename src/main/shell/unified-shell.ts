@@ -151,12 +151,14 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
       shell.openUnifiedShell({
         forceNew: true,
         restoredWindowState: next,
-        ...(options.behind && { behind: true }),
+        behind: true, // people are already typing in the first one
         ...held.identity.mark,
       });
     }
-    if (others.length > 0) state.restoringLayouts.delete(localId);
-    else if (isPrivate || restoredWindowState) return;
+    if (others.length > 0) {
+      state.restoringLayouts.delete(localId);
+      windows.setActive(context.win);
+    } else if (isPrivate || restoredWindowState) return;
     if (!isLayoutRestoring(shell, localId)) saveLayout(shell, localId);
   });
   return context.win;

@@ -42,9 +42,10 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   }
 
   /** The engine has shown the window. */
-  async placed(connection: Connection, targetId: string, wanted: Partial<Rect>): Promise<void> {
+  async placed(connection: Connection, targetId: string, wanted: Partial<Rect>, isHidden = false): Promise<void> {
     const { windowId, bounds } = await connection.send('Browser.getWindowForTarget', { targetId });
     this.#place = { connection, windowId };
+    if (isHidden && this.kind === 'shell' && !this.visible) return this.refresh(); // the rest would bring it into sight
     const hasPlace = Object.keys(wanted).length > 0;
     // The engine opens a window in the state and place of the last one. A dialog would keep its width, and a maximized window its display.
     const isMaximized = bounds.windowState === 'maximized';
@@ -122,6 +123,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     this.visible = true;
     if (this.minimized) this.restore();
     if (activate) this.focus();
+    for (const bounds of this.#wanted.splice(0)) this.#change(bounds);
     this.emit('show');
   }
 

@@ -42,6 +42,8 @@ export const SHELL_PAGE = 'chrome.html';
 /** The user has already chosen the tab in our own picker. */
 const SHARE_SWITCH = '--auto-accept-this-tab-capture';
 const APPS_MS = 10_000;
+/** On Wayland, programs can't restore a minimized window or take the focus later. */
+export const CAN_BRING_OUT = !process.env.WAYLAND_DISPLAY;
 
 /** `early`: the engine that was started before us. */
 export async function startAhead(given: HeadStartOptions, early: EngineProcess | null = null): Promise<HeadStart> {
