@@ -82,6 +82,12 @@ test('identities have separate cookies, storage, and tabs, and a private one lea
     ).toEqual([name]);
   }
 
+  await go(bob, 'https://notes.quibnet.test/');
+  const notes = await app.tab('notes.quibnet.test');
+  await bob.press('Control+t');
+  await notes.run('navigator.setAppBadge(7)');
+  await bob.until('document.querySelector(\'[aria-label*="7 unread"]\')');
+
   const tab = await app.tab('zebra-secret');
   await secret.run("vantle.invoke('set-theme', 'dark')"); // only for its own pages
   const isDark = "matchMedia('(prefers-color-scheme: dark)').matches";

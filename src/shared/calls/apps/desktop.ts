@@ -33,7 +33,7 @@ export const desktop = {
     grant: 'fs',
     takes: () => z.object({ path: z.string() }),
   }),
-  'badge.set': call<void>()({ ...rule, takes: () => z.object({ count: z.number().catch(0) }) }),
+  'badge.set': call<void>()({ ...rule, accounts: 'every', takes: () => z.object({ count: z.number().catch(0) }) }),
   'ui.getSafeArea': call<Record<'top' | 'right' | 'bottom' | 'left', number>>()({ ...rule, takes: nothing }),
   /** Nothing to vibrate, rotate, or color here; apps that also run on phones call these. */
   vibrate: call<void>()({ ...rule, takes: nothing }),
