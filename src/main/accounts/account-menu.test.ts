@@ -59,14 +59,24 @@ test('signing in and out updates the windows, the account file, and the search e
   expect(shell.accounts.lastUsed()).toBeNull();
 });
 
+const restore = (): unknown => shell.openUnifiedShell({ forceNew: true });
+const expire = () => (shell.sessionForLocalId('default').cookies as FakeCookies).emit('known', []);
+/** As at the next start, if the engine was killed before it had deleted the cookie. */
+const refuse = () => {
+  vi.mocked(postJson).mockResolvedValue({ ok: false, status: 401, json: () => ({}) } as never);
+  forgetAccount(shell, 'default');
+  return refreshAccount(shell, true);
+};
+
 test.each([
-  ['closes if it was restored at startup', (): unknown => shell.openUnifiedShell({ forceNew: true }), []],
-  ['stays if the user switches to the account', () => shell.openAccountWindow('default'), ['default']],
-])('a window whose sign-in has expired %s', async (_what, open, left) => {
+  ['expired closes if it was restored at startup', restore, expire, []],
+  ['expired stays if the user switches to the account', () => shell.openAccountWindow('default'), expire, ['default']],
+  ['ended with the last run closes once the service refuses it', restore, refuse, []],
+])('a window whose sign-in has %s', async (_what, open, end, left) => {
   open();
   await signIn('default', 'ann');
   await refreshAccount(shell, true);
-  (shell.sessionForLocalId('default').cookies as FakeCookies).emit('known', []);
+  await end();
   await new Promise((resolve) => setTimeout(resolve, 50));
   await expect.poll(shown).toEqual(left);
 });

@@ -75,8 +75,19 @@ async function quibToken({ shell, contentSession }: ShellWindowContext): Promise
   return (await readAuthToken(contentSession.cookies, shell.settings).catch(() => '')) || null;
 }
 
-export async function signOut(shell: Shell, entry: AccountEntry | null): Promise<CommandAnswer<'accounts-sign-out'>> {
+type SignedOut = CommandAnswer<'accounts-sign-out'>;
+/** By local id. A second sign-out at the same time would leave neither a window nor the sign-in page. */
+const signOuts = perShell(() => new Map<string, Promise<SignedOut>>());
+
+export async function signOut(shell: Shell, entry: AccountEntry | null): Promise<SignedOut> {
   if (!entry) return { ok: false, error: 'That account is not signed in.' };
+  const running = signOuts.of(shell);
+  const ended = running.get(entry.localId) ?? endSignIn(shell, entry).finally(() => running.delete(entry.localId));
+  running.set(entry.localId, ended);
+  return ended;
+}
+
+async function endSignIn(shell: Shell, entry: AccountEntry): Promise<SignedOut> {
   const { accounts, windows } = shell;
   const { localId, userId } = entry;
   if (!(await mayClose(shell, windows.ofAccount(localId)))) return { ok: false, error: 'A page can’t be closed yet.' };

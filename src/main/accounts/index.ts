@@ -42,14 +42,10 @@ export const accounts: Capability = {
   identityOpened(identity, shell) {
     identity.ends.defer(identity.session.cookies.on('unread', () => tellOfLockedKeyring(shell, identity)));
     followSignOuts(shell, identity);
+    if (identity.root) ownSignIns.of(shell, identity).on('refused', () => closeRestored(shell, identity));
     identity.ends.defer(
       identity.session.cookies.on('known', (cookies) => {
-        const owner = shell.accounts.byLocalId(identity.id);
-        if (!owner || owner.signedOut || cookies.some((cookie) => isAuthCookie(cookie, shell.settings))) return;
-        // The last run ended before it could note that they signed out on a page, and this one has opened their windows again.
-        const open = shell.windows.ofIdentity(identity.id);
-        const isRestored = open.length > 0 && !open.some((window) => shell.contextOf(window)?.opts.chosen);
-        if (isRestored && ownSignIns.of(shell, identity).isConfirmed) void signOut(shell, owner);
+        if (!cookies.some((cookie) => isAuthCookie(cookie, shell.settings))) closeRestored(shell, identity);
       }),
     );
   },
@@ -77,6 +73,17 @@ export const accounts: Capability = {
     if (shell.state.pendingAccountWindows.has(id)) void discardPendingAccount(shell, id);
   },
 };
+
+/**
+ * The user signed out on a page, and the last run ended before it could note that, or before the engine had deleted the cookie. So this one
+ * has opened their windows again.
+ */
+function closeRestored(shell: Shell, identity: Identity): void {
+  const owner = shell.accounts.byLocalId(identity.id);
+  const open = shell.windows.ofIdentity(identity.id);
+  const isRestored = open.length > 0 && !open.some((window) => shell.contextOf(window)?.opts.chosen);
+  if (owner && !owner.signedOut && isRestored && ownSignIns.of(shell, identity).isConfirmed) void signOut(shell, owner);
+}
 
 function tellOfLockedKeyring({ windows, contextOf }: Shell, { id }: Identity): void {
   const window = windows.ofIdentity(id).at(-1);

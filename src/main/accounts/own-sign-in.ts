@@ -14,7 +14,13 @@ import { isAuthCookie, readAuthToken } from './auth-cookies.ts';
 /** How long to wait for the service to say who just signed in. */
 const ANSWER_MS = 5000;
 
-class OwnSignIn extends Emitter<{ changed: [token: string] }> {
+type Events = {
+  changed: [token: string];
+  /** The service does not accept the sign-in that an earlier run has left. */
+  refused: [];
+};
+
+class OwnSignIn extends Emitter<Events> {
   readonly #file: string;
   readonly #read: () => Promise<string>;
   /** Fingerprint of the sign-in that the service last confirmed: the next start may be offline, or have no window that asks the service. */
