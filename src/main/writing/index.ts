@@ -57,14 +57,12 @@ const lastLetters = perIdentity(({ id, root, ends }, shell) => {
   const file = root && join(root, 'letters.json'); // private windows have none
   return ends.adopt(new LastLetters(file, shell.platform.secrets, isTab), (last) => last.close());
 });
-/** Who has signed in to each site last, as far as we saw it: colleagues may use one account of the browser, and sign in to sites by turns. */
-const members = perIdentity(() => new Map<string, string>());
 const siteOf = (url: string): string => {
   const host = URL.parse(url)?.hostname ?? '';
   return ownDomainOf(host) ?? host;
 };
-const memberOf = ({ shell, identity }: ShellWindowContext, url: string): string | undefined =>
-  members.of(shell, identity).get(siteOf(url));
+const memberOf = (context: ShellWindowContext, url: string): string | undefined =>
+  lastOf(context).memberOf(siteOf(url));
 
 /** Pages that opened while the keyring was still locked. */
 const early = perShell(() => new Set<Contents>());
@@ -101,7 +99,7 @@ export const writing: Capability = {
           const member = String(name ?? '')
             .trim()
             .toLowerCase();
-          if (context && member) members.of(context.shell, context.identity).set(siteOf(frame.url), member);
+          if (context && member) lastOf(context).signedIn(siteOf(frame.url), member);
         }),
       );
     const all = ends.move();

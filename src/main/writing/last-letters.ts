@@ -20,7 +20,10 @@ export const tabWith = (id: string): string => id.split(OVER)[0]!;
 /** `closed`: the tab can be reopened from this entry. `isBehind`: the tab has gone on from its page. */
 type Stored = [tabId: string, Words & { windowId?: string; closed?: string; isBehind?: boolean }];
 
+type Content = { letters: Stored[]; members: [site: string, member: string][] };
+
 const DELAY_MS = 2000;
+const MOST_MEMBERS = 500;
 const MOST_CLOSED = 50;
 /** Pages for each tab. */
 const MOST_BEHIND = 10;
@@ -36,6 +39,11 @@ export class LastLetters {
   readonly #behind = new Map<string, Words[]>();
   /** The entries from which closed tabs can be reopened, by tab, oldest first. */
   readonly #closed = new Map<string, string>();
+  /**
+   * Who has signed in to each site last, as far as we saw it, oldest first: colleagues may use one account of the browser, and sign in to
+   * sites by turns.
+   */
+  readonly #members = new Map<string, string>();
   readonly #writer: FileWriter | null;
   #isRead = false;
 
@@ -52,7 +60,8 @@ export class LastLetters {
       for (const [tabId, behind] of this.#behind)
         for (const words of behind)
           letters.push([tabId, { ...words, isBehind: true, closed: this.#closed.get(tabWith(tabId)) }]);
-      return { sealed: Buffer.from(secrets.encrypt(JSON.stringify(letters))).toString('base64') };
+      const content: Content = { letters, members: [...this.#members] };
+      return { sealed: Buffer.from(secrets.encrypt(JSON.stringify(content))).toString('base64') };
     };
     this.#writer = file ? createFileWriter(file, sealed, { delayMs: DELAY_MS, secret: true }) : null;
   }
@@ -143,6 +152,20 @@ export class LastLetters {
     this.#save();
   }
 
+  signedIn(site: string, member: string): void {
+    this.#read();
+    if (this.#members.get(site) === member) return;
+    this.#members.delete(site);
+    this.#members.set(site, member);
+    if (this.#members.size > MOST_MEMBERS) this.#members.delete(this.#members.keys().next().value!);
+    this.#save();
+  }
+
+  memberOf(site: string): string | undefined {
+    this.#read();
+    return this.#members.get(site);
+  }
+
   close(): void {
     this.#writer?.close();
   }
@@ -176,10 +199,14 @@ export class LastLetters {
   #read(): void {
     if (this.#isRead || !this.#file || !this.#secrets.available) return;
     this.#isRead = true;
-    const letters = readJson(this.#file, (content) => {
+    const content = readJson(this.#file, (content) => {
       const { sealed } = content as { sealed: string };
-      return JSON.parse(this.#secrets.decrypt(Buffer.from(sealed, 'base64'))) as Stored[];
+      return JSON.parse(this.#secrets.decrypt(Buffer.from(sealed, 'base64'))) as Content | Stored[];
     });
+    const { letters, members } = Array.isArray(content) ? { letters: content, members: [] } : (content ?? {});
+    const since = [...this.#members];
+    this.#members.clear();
+    for (const [site, member] of [...(members ?? []), ...since]) this.#members.set(site, member);
     const written = new Set(this.#letters.keys());
     for (const [tabId, { closed, windowId = '', isBehind, ...words }] of letters ?? []) {
       if (closed) this.#closed.set(tabWith(tabId), closed);
