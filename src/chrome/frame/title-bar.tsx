@@ -58,6 +58,12 @@ export function BrandButton({ wordmark = false, side }: { wordmark?: boolean; si
   );
 }
 
+/**
+ * Desktops leave the buttons of a window out of the Tab order. Otherwise, people who press Tab once too often in a form and type on would
+ * minimize or close the window.
+ */
+const BY_POINTER = { tabIndex: -1 };
+
 export function WindowControls({ vertical = false }: { vertical?: boolean }) {
   const minimize = () => host.desktop?.tell('window-minimize');
   const maximize = () => host.desktop?.tell('window-maximize');
@@ -66,21 +72,28 @@ export function WindowControls({ vertical = false }: { vertical?: boolean }) {
   if (isMac) {
     return (
       <div className={`window-controls mac ${shape}`}>
-        <button type="button" className="close" aria-label="Close" data-tip="Close" onClick={close} />
-        <button type="button" className="minimize" aria-label="Minimize" data-tip="Minimize" onClick={minimize} />
-        <button type="button" className="zoom" aria-label="Zoom" data-tip="Zoom" onClick={maximize} />
+        <button type="button" {...BY_POINTER} className="close" aria-label="Close" data-tip="Close" onClick={close} />
+        <button
+          type="button"
+          {...BY_POINTER}
+          className="minimize"
+          aria-label="Minimize"
+          data-tip="Minimize"
+          onClick={minimize}
+        />
+        <button type="button" {...BY_POINTER} className="zoom" aria-label="Zoom" data-tip="Zoom" onClick={maximize} />
       </div>
     );
   }
   return (
     <div className={`window-controls ${shape}`}>
-      <IconButton label="Minimize" onClick={minimize}>
+      <IconButton {...BY_POINTER} label="Minimize" onClick={minimize}>
         <Minus />
       </IconButton>
-      <IconButton label="Maximize" onClick={maximize}>
+      <IconButton {...BY_POINTER} label="Maximize" onClick={maximize}>
         <Square />
       </IconButton>
-      <IconButton label="Close" className="close" onClick={close}>
+      <IconButton {...BY_POINTER} label="Close" className="close" onClick={close}>
         <X />
       </IconButton>
     </div>
