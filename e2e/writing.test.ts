@@ -178,9 +178,10 @@ test.each([
   ['not shown to who signs in next if the site took it', '', true, 'Dear'],
   ['not shown to who signs in next if the user signed out', '', null, 'Dear'],
   ['not shown to someone else who signs in next', '', false, 'Dear', 'ben'],
-])('a sent letter is %s', async (_what, more, isTaken, left, next = 'ada') => {
-  const address = `https://alpha.test/members/letter${more}`;
-  const app = await sharedApp('https://alpha.test/members/in');
+  ['not shown to someone else who signs in next without TLS', '', false, 'Dear', 'ben', 'http'],
+])('a sent letter is %s', async (_what, more, isTaken, left, next = 'ada', protocol = 'https') => {
+  const address = `${protocol}://alpha.test/members/letter${more}`;
+  const app = await sharedApp(`${protocol}://alpha.test/members/in`);
   const page = await app.tab('/members');
   const signIn = async (name: string) => {
     await page.until("document.title === 'Members only'");
@@ -403,6 +404,28 @@ test('a letter in a popup is there again when the page opens it after a crash, u
   const last = await open();
   await last.run('new Promise((resolve) => setTimeout(resolve, 1000))');
   expect(await last.run('note.value')).toBe('');
+});
+
+test('a search in a popup is not in its field when the page opens it for another one', async () => {
+  const app = await sharedApp('https://alpha.test/popup');
+  const frame = await app.window();
+  const open = async () => {
+    await (await app.tab('/popup')).run("open('/page'); 0");
+    const popup = await app.tab('/page');
+    await popup.run(`document.body.innerHTML = '<form action="/page"><input name="q"></form>'; 0`);
+    return popup;
+  };
+  const first = await open();
+  await first.click('input');
+  await first.type('Ada');
+  await first.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
+  await first.press('Enter');
+  await first.until("location.search === '?q=Ada' && document.readyState === 'complete'");
+  await frame.click('.popup-frame > button');
+  await frame.until("!document.querySelector('.popup-frame')");
+  const last = await open();
+  await last.run('new Promise((resolve) => setTimeout(resolve, 2000))');
+  expect(await last.run("document.querySelector('input').value")).toBe('');
 });
 
 test('the answers of a form’s first page are there again for who goes back after a crash on the second one', async () => {

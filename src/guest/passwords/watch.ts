@@ -106,7 +106,7 @@ function watchSignupFields(): void {
   let offered: HTMLInputElement | null = null;
   let looks = 0;
   const focused = async () => {
-    const isAsked = isOfPage() && navigator.userActivation.isActive;
+    const isAsked = location.protocol === 'https:' && isOfPage() && navigator.userActivation.isActive;
     const own = ++looks;
     look(isAsked);
     if (!isAsked || offered) return;
@@ -208,7 +208,7 @@ const loginOf = ({ field, ...login }: Typed): TypedLogin => login;
 /** Whether this is the page itself or a frame of its own site. We ignore what users type into other sites' frames. */
 function isOfPage(): boolean {
   try {
-    return location.protocol === 'https:' && window.top!.origin === origin;
+    return window.top!.origin === origin;
   } catch {
     return false;
   }

@@ -139,7 +139,7 @@ export const writing: Capability = {
       if (!id || !popup) return null;
       tabs.delete(popup); // its last words may still be on the way
       const letter = letters.of(context).get(id);
-      if (letter?.page === popup && !letter.isLeft) forget(context, id); // otherwise, it waits for its own page
+      if (letter?.page === popup && !letter.isOwed) forget(context, id); // nobody can go back to it there
       return null;
     },
     'tab-reopening': (context, { tabId, closed }) => {
