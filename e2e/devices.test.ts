@@ -126,6 +126,18 @@ test.skipIf(noKeyring)(
     await until(() => typed.run(isIn), 'the cookies of the other device');
     devices.behave('cookieGetByDomain');
     expect(await typed.run("document.querySelector('#name').value")).toBe('mine');
+
+    // A link that is followed within the site may add something to a cart, so it is not requested again.
+    await openTab(there, 'alpha.test/page?title=Shop');
+    const shop = await lap.tab('title=Shop');
+    await until(() => shop.run(isIn), 'the sign-in');
+    sent = devices.next('cookieUpsert');
+    await again.click('#out');
+    await sent;
+    await shop.run("location.href = '/page?title=Added'");
+    const added = await lap.tab('title=Added');
+    await until(async () => !(await added.run(isIn)), 'the sign-out');
+    expect(lap.sites.visits.filter(({ url }) => url.endsWith('title=Added'))).toHaveLength(1);
   },
 );
 

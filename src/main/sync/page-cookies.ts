@@ -107,6 +107,10 @@ const isVisited = ({ kind }: Contents): boolean => kind === 'guest' || kind === 
 /** Whether an address works only once, such as the last step of a sign-in. */
 const servesOnce = (url: string): boolean => [...(URL.parse(url)?.searchParams.keys() ?? [])].some(isSensitiveKey);
 
+/** Whether someone follows a link of the site itself. Such a link may do something, such as add to a cart, and must not do it twice. */
+const isLinkWithin = (from: string, to: string): boolean =>
+  from !== to && domainOf(URL.parse(from)?.hostname ?? '') === domainOf(URL.parse(to)?.hostname ?? '');
+
 type Followed = {
   /** Checks the cookies immediately, if something may have changed since the last check. */
   lookNow(): Promise<void> | undefined;
@@ -142,15 +146,15 @@ function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Fol
     if (page.url === wanted) page.reload({ isOwn: true });
     else page.undo(wanted); // the page had been redirected to a sign-in page, which nobody wants to go back to
   };
-  const go = async ({ url, sendsForm }: EarlyVisit) => {
+  const go = async (url: string, mayRepeat: boolean) => {
     const mine = ++visit;
-    if ((await sync.onNavigate(url)) && !sendsForm) await loadAgain(mine, url);
+    if ((await sync.onNavigate(url)) && mayRepeat) await loadAgain(mine, url);
   };
   const stops = [
     page.on('navigation-start', ({ url, mainFrame, sameDocument, sendsForm = false }) => {
       if (!mainFrame || sameDocument) return;
       arrived = Promise.withResolvers();
-      void go({ url, sendsForm });
+      void go(url, !sendsForm && !isLinkWithin(page.url, url));
     }),
     page.on('committed', ({ mainFrame, sameDocument }) => {
       if (!mainFrame) return;
@@ -162,7 +166,7 @@ function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Fol
   ];
   if (early) {
     if (page.url) arrived.resolve();
-    void go(early);
+    void go(early.url, !early.sendsForm);
   }
   return {
     lookNow,
