@@ -127,17 +127,24 @@ test.skipIf(noKeyring)(
     devices.behave('cookieGetByDomain');
     expect(await typed.run("document.querySelector('#name').value")).toBe('mine');
 
-    // A link that is followed within the site may add something to a cart, so it is not requested again.
+    // A link within the site may add something to a cart, and one from an email may work only once. Neither is requested again.
     await openTab(there, 'alpha.test/page?title=Shop');
     const shop = await lap.tab('title=Shop');
     await until(() => shop.run(isIn), 'the sign-in');
     sent = devices.next('cookieUpsert');
     await again.click('#out');
     await sent;
-    await shop.run("location.href = '/page?title=Added'");
-    const added = await lap.tab('title=Added');
+    await shop.run("location.href = '/add'");
+    const added = await lap.tab('/add');
     await until(async () => !(await added.run(isIn)), 'the sign-out');
-    expect(lap.sites.visits.filter(({ url }) => url.endsWith('title=Added'))).toHaveLength(1);
+    sent = devices.next('cookieUpsert');
+    await again.click('#name');
+    await again.type('cid\n');
+    await sent;
+    await openTab(there, 'alpha.test/confirm/7');
+    const confirmed = await lap.tab('/confirm/7');
+    await until(() => confirmed.run(isIn), 'the new sign-in');
+    expect([lap.sites.visitsOf('/add').length, lap.sites.visitsOf('/confirm/7').length]).toEqual([1, 1]);
   },
 );
 

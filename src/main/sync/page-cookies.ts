@@ -104,8 +104,14 @@ export const cookies: KeyedService = (held) => {
 const hasPages = (session: Session): boolean => session.contents().some(isVisited);
 const isVisited = ({ kind }: Contents): boolean => kind === 'guest' || kind === 'popup';
 
-/** Whether an address works only once, such as the last step of a sign-in. */
-const servesOnce = (url: string): boolean => [...(URL.parse(url)?.searchParams.keys() ?? [])].some(isSensitiveKey);
+/** Links in emails that confirm something, or that contain a secret. */
+const ONE_TIME_PATH = /activat|confirm|invit|unsubscri|verif|(?=\w*\d)\w{20,}/i;
+
+/** Whether an address may work only once. If it were requested again, the site would say that the link has expired. */
+function servesOnce(address: string): boolean {
+  const url = URL.parse(address);
+  return url !== null && (ONE_TIME_PATH.test(url.pathname) || [...url.searchParams.keys()].some(isSensitiveKey));
+}
 
 /** Whether someone follows a link of the site itself. Such a link may do something, such as add to a cart, and must not do it twice. */
 const isLinkWithin = (from: string, to: string): boolean =>
