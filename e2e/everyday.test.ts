@@ -246,6 +246,28 @@ test('find in page scrolls to text in fields, and leaves the text, the selection
   await frame.press('Escape');
 });
 
+test('after finding a word, screen readers read on from it, and Enter opens a link that was found', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await page.run(`document.body.innerHTML = '<button>First</button><p>Some hay<p><a href="#found">A needle</a>, more hay';
+    document.querySelector('button').focus(); 0`);
+  const find = async (word: string) => {
+    await page.press('Control+f');
+    await frame.until("document.activeElement.matches('.find-bar input')");
+    await frame.type(word);
+    await page.until(`String([...(CSS.highlights.get('quib-find-current') ?? [])][0]) === '${word}'`);
+    await frame.press('Escape');
+    await page.until("!CSS.highlights.has('quib-find-current') && document.hasFocus()");
+  };
+  await find('more');
+  const caret = 'getSelection().isCollapsed && getSelection().anchorNode?.data.slice(getSelection().anchorOffset)';
+  expect(await page.run(caret)).toBe('more hay');
+  await find('needle');
+  await page.press('Enter');
+  await page.until("location.hash === '#found'");
+});
+
 test('find in page finds what people see, however the page has written it', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

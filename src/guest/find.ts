@@ -19,6 +19,7 @@ type Match = { place: Field | Text; range: AbstractRange & Pick<Range, 'getBound
 export function startFind(): void {
   const frame = String(Math.random()); // identifies this document among the page's frames
   let matches: Match[] = [];
+  let current: Match | undefined;
   let sheet: CSSStyleSheet | null = null;
   let latest = 0;
 
@@ -27,6 +28,7 @@ export function startFind(): void {
     CSS.highlights.delete('quib-find');
     CSS.highlights.delete('quib-find-current');
     matches = [];
+    current = undefined;
   };
   quibHost.on('quib:find', async (id, wanted) => {
     stop();
@@ -45,14 +47,28 @@ export function startFind(): void {
     CSS.highlights.set('quib-find', new Highlight(...matches.map(({ range }) => range)));
   });
   quibHost.on('quib:show-found', (wanted, index) => {
-    const current = wanted === frame ? matches[index as number] : undefined;
+    current = wanted === frame ? matches[index as number] : undefined;
     if (!current) return void CSS.highlights.delete('quib-find-current');
     const mark = new Highlight(current.range);
     mark.priority = 1;
     CSS.highlights.set('quib-find-current', mark);
     reveal(current);
   });
-  quibHost.on('quib:stop-find', stop);
+  quibHost.on('quib:stop-find', () => {
+    if (current) readOnFrom(current);
+    stop();
+  });
+}
+
+/** Screen readers read on from the match, and Enter opens a link that was found. Someone who is writing goes on writing. */
+function readOnFrom({ place, range }: Match): void {
+  const { activeElement } = document;
+  if (activeElement?.matches(':read-write, select, iframe')) return;
+  const around = isText(place) ? place.parentElement : null;
+  if (!around || around.isContentEditable) return;
+  if (activeElement instanceof HTMLElement) activeElement.blur();
+  getSelection()?.collapse(range.startContainer, range.startOffset);
+  around.closest<HTMLElement>('a[href]')?.focus({ preventScroll: true });
 }
 
 /** Between blocks, where no match can go on. */
