@@ -155,3 +155,20 @@ test('who hears a question instead of seeing it is told what it asks', async () 
   await page.run('navigator.geolocation.getCurrentPosition(() => {}); 0');
   expect(await asked()).toBe('alpha.test wants to know your location.');
 });
+
+test('who hears the page instead of seeing it is told which one is in front, and once another one has loaded', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Player'] });
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  const isSaid = (name: string) => frame.until(`document.querySelector('output.sr-only')?.textContent === '${name}'`);
+  await isSaid('Player');
+  await page.run("document.title = 'Player, 0:01'; 0"); // players do this every second
+  await frame.until("document.title.includes('0:01')");
+  await isSaid('Player');
+  await page.press('Control+Tab');
+  await isSaid('Chat');
+  await frame.press('Control+Shift+Tab');
+  await isSaid('Player, 0:01');
+  await page.run("location.href = '/page?title=Next'; 0");
+  await isSaid('Next');
+});
