@@ -2,6 +2,7 @@ import { isSidebarFloating } from '../../shared/chrome-config.ts';
 import type { WindowProfile } from '../../shared/bridge/shell.ts';
 import { cardInsets } from '../content/card-geometry.ts';
 import { useStore } from '../state/store-context.ts';
+import type { ChromeState } from '../state/types.ts';
 import './window-label.css';
 
 /**
@@ -29,6 +30,10 @@ export function WindowLabel({ place }: { place: 'sidebar' | 'corner' }) {
     </div>
   );
 }
+
+/** Whose window it is, for people who tell windows apart by their titles. Empty for the first account. */
+export const windowOwner = ({ profile, privateWindow }: Pick<ChromeState, 'profile' | 'privateWindow'>): string =>
+  profile ? profile.name || wordsFor(profile).label : privateWindow ? 'Private' : '';
 
 function wordsFor({ name, isSignedOut }: WindowProfile): { label: string; about: string } {
   if (name)
