@@ -1,6 +1,6 @@
 import { host } from '#host';
 import { AppWindow, Search, X } from 'lucide-react';
-import { memo, type ReactNode, useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { memo, type ReactNode, useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import type { ClosedWindow } from '../../shared/records.ts';
 import { ask } from '../host/vantle.ts';
 import { browsingHistory, type HistoryEntry } from '../state/browsing-history.ts';
@@ -42,10 +42,19 @@ const dayAndTime = new Intl.DateTimeFormat(undefined, {
 const closingTime = (at: number) =>
   (new Date(at).toDateString() === new Date().toDateString() ? time : dayAndTime).format(at);
 
+/** Long enough for a screen reader to take the word. */
+const SAID_MS = 1000;
+
 export function History() {
   const run = useCommand();
   const [query, setQuery] = useState('');
   const { history, closed } = useHistory(query);
+  const [removals, setRemovals] = useState(0);
+  const noteRemoval = useCallback(() => setRemovals((count) => count + 1), []);
+  useEffect(() => {
+    const timer = setTimeout(setRemovals, SAID_MS, 0); // otherwise, it would be said again after each question over the window
+    return () => clearTimeout(timer);
+  }, [removals]);
   const searching = query.trim() !== '';
   return (
     <div className="panel-page" data-id="history-panel">
@@ -85,8 +94,10 @@ export function History() {
           <p className="panel-empty">{searching ? 'No matching history.' : 'No browsing history yet.'}</p>
         ) : null}
         <LongList items={history} height={ROW}>
-          {(entry) => <HistoryRow entry={entry} run={run} />}
+          {(entry) => <HistoryRow entry={entry} run={run} onRemoved={noteRemoval} />}
         </LongList>
+        {/* The next row takes the place of the removed one, and its button the focus, without a word from a screen reader. */}
+        <output className="sr-only">{removals > 0 ? <span key={removals}>Removed</span> : null}</output>
       </Section>
     </div>
   );
@@ -96,6 +107,7 @@ export function History() {
 function ClearRange() {
   const [range, setRange] = useState<Range>('hour');
   const [cleared, setCleared] = useState<HistoryEntry[] | null>(null);
+  const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     if (!cleared) return;
     const timer = setTimeout(setCleared, UNDO_MS, null); // the next person at this computer must find nothing to restore
@@ -109,6 +121,7 @@ function ClearRange() {
   const undo = () => {
     browsingHistory().importMany(cleared ?? []);
     setCleared(null);
+    button.current?.focus(); // the focused one goes away
   };
   return (
     <>
@@ -127,7 +140,14 @@ function ClearRange() {
             </option>
           ))}
         </select>
-        <button type="button" className="button" data-tip="Delete the pages from this time" onClick={clear}>
+        <button
+          ref={button}
+          type="button"
+          className="button"
+          aria-label="Clear history"
+          data-tip="Delete the pages from this time"
+          onClick={clear}
+        >
           Clear
         </button>
       </div>
@@ -176,9 +196,11 @@ function ClearAll({ clear }: { clear(): void }) {
 const HistoryRow = memo(function HistoryRow({
   entry,
   run,
+  onRemoved,
 }: {
   entry: HistoryEntry;
   run: ReturnType<typeof useCommand>;
+  onRemoved(): void;
 }) {
   const { id, url, title, lastVisitedAt } = entry;
   return (
@@ -186,7 +208,10 @@ const HistoryRow = memo(function HistoryRow({
       <IconButton
         label={`Remove ${pageName({ title, url })} from history`}
         tip="Remove from history"
-        onClick={() => pastPages.forget(id)}
+        onClick={() => {
+          pastPages.forget(id);
+          onRemoved();
+        }}
       >
         <X />
       </IconButton>
