@@ -70,6 +70,10 @@ test('the reader stays with its tab and remembers its display settings', async (
   await frame.until("CSS.highlights.get('reader-found')?.size > 1");
   await frame.press('Escape');
   await frame.until("!document.querySelector('.find-bar') && document.activeElement.closest('.reader')");
+  await frame.run("[...document.querySelectorAll('.reader button')].at(-1).focus()");
+  await frame.press('Tab');
+  await frame.until("!document.activeElement.closest('.reader')");
+  expect(await frame.run('document.activeElement.localName')).not.toBe('controlledframe'); // the page below can't be seen
 
   await frame.press('Control+t');
   await frame.until("!document.querySelector('.reader')");

@@ -52,6 +52,7 @@ function Surface({ article }: { article: ReaderView }) {
     dispatch({ ui: { reader: null, find: false } });
     focusPage();
   }, [dispatch]);
+  useAlone(article.tabId);
   useCover(scroll, (any) => dispatch({ ui: { findsNothing: any ? null : article.tabId } }));
   useEffect(() => {
     // Menus, panels, and the find bar over the article handle Escape.
@@ -131,6 +132,18 @@ function Surface({ article }: { article: ReaderView }) {
       {body ? <ReaderTTS body={body} /> : null}
     </section>
   );
+}
+
+/** Keeps the Tab key and screen readers out of the page below, where people would type without seeing it. */
+function useAlone(tabId: string): void {
+  useLayoutEffect(() => {
+    const page = document.querySelector<HTMLElement>(`controlledframe[data-tab-id="${CSS.escape(tabId)}"]`);
+    if (!page) return;
+    page.inert = true;
+    return () => {
+      page.inert = false;
+    };
+  }, [tabId]);
 }
 
 /** Stands in for the page for keys and the find bar: keys scroll the article, and searches look through it. */
