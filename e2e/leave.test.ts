@@ -49,6 +49,12 @@ test('every way to leave a page with a beforeunload handler asks before typed te
   await frame.until("document.activeElement.matches('input')");
   await frame.type('alpha.test/page?title=Elsewhere\n');
   await stay();
+  await page.run("setTimeout(alert, 0, 'Your session ends soon'); 0"); // while nobody is looking
+  await frame.until("document.querySelector('.page-dialog')");
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('input')");
+  await frame.type('alpha.test/page?title=Elsewhere\n');
+  await stay();
   for (const step of [
     "location.href = '/page'",
     "Object.assign(document.createElement('a'), { href: 'https://beta.test/page' }).click()",

@@ -210,8 +210,19 @@ export const answerField = (place: HTMLElement): HTMLElement | null =>
   place.querySelector('.page-dialog .field') ?? place.querySelector('.page-dialog .primary');
 
 /** A page that asked the question itself is blocked until it is answered. */
-export const isStandingStill = (place: HTMLElement): boolean =>
-  place.querySelector(`.page-dialog:not(${LEAVING}, [data-kind=resend])`) !== null;
+export const isStandingStill = (place: HTMLElement): boolean => ownQuestion(place) !== null;
+const ownQuestion = (place: HTMLElement): HTMLDialogElement | null =>
+  place.querySelector(`.page-dialog:not(${LEAVING}, [data-kind=resend])`);
+
+/** Cancels such a question. Resolves once the page can go on. */
+export function cancelQuestion(place: HTMLElement): Promise<void> | null {
+  const box = ownQuestion(place);
+  if (!box) return null;
+  const { promise, resolve } = Promise.withResolvers<void>();
+  box.addEventListener('close', () => resolve(), { once: true });
+  box.close('no');
+  return promise;
+}
 
 /**
  * Whether a page doesn't respond because of a question: its own, or one from a page of the same site in another tab. Such pages share a
