@@ -167,6 +167,7 @@ test('a letter that was sent without a network is there again, also for who went
 test.each([
   ['there again if the site asked for a login instead of taking it', '', false, 'Dear Ada'],
   ['there again if the site asked for a login at the same address', '?here', false, 'Dear Ada'],
+  ['there again if the login names no field for the user', '?unmarked', false, 'Dear Ada'],
   ['there again if the site refused it to a script', '?script', false, 'Dear Ada'],
   ['there again if the session ended while it was written', '?idle', false, 'Dear Ada'],
   [
@@ -186,7 +187,9 @@ test.each([
   const signIn = async (name: string) => {
     await page.until("document.title === 'Members only'");
     await page.click('#name');
-    await page.type(`${name}\n`);
+    await page.type(name);
+    if (more === '?unmarked') await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to look at the field
+    await page.press('Enter');
     await page.until(`document.title === 'Hello ${name}'`);
     await page.run(`location.href = '${address}'`);
     await page.until("document.title === 'A letter' && document.readyState === 'complete'");

@@ -11,6 +11,7 @@ const STAYS = `async function signIn(name, word) {
   said.textContent = 'Hello ' + name;
 }`;
 const USER = '<input id="name" name="user" autocomplete="username">';
+const UNMARKED = '<input id="name" name="u">';
 const WORD = '<input id="word" name="word" type="password" autocomplete="current-password">';
 const form = (fields: string, more = 'method="post" action="/logins/in"') =>
   `<form id="login" ${more}>${fields}<button id="send">Sign in</button></form>`;
@@ -47,9 +48,11 @@ export const logins: Record<string, Page> = {
   '/members/in': {
     about: 'Where one signs in there',
     respond(exchange, { method, body }) {
-      if (method !== 'POST') return fresh(exchange, 'Members only', form(USER + WORD, 'method="post"'));
-      const name = new URLSearchParams(body).get('user');
-      redirect(exchange, '/members', `sid=${name}; HttpOnly; Path=/`, `deep=${name}; HttpOnly; Path=/members/deep`);
+      const name = exchange.url.searchParams.has('unmarked') ? UNMARKED : USER;
+      if (method !== 'POST') return fresh(exchange, 'Members only', form(name + WORD, 'method="post"'));
+      const sent = new URLSearchParams(body);
+      const user = sent.get('user') ?? sent.get('u');
+      redirect(exchange, '/members', `sid=${user}; HttpOnly; Path=/`, `deep=${user}; HttpOnly; Path=/members/deep`);
     },
   },
   '/members/out': {
@@ -59,14 +62,14 @@ export const logins: Record<string, Page> = {
   },
   '/members/letter': {
     about:
-      'Letters of members. Others have to sign in first: with ?here, at the same address. With ?script, a script sends the letter. With ?idle, the page reloads once the session has ended',
+      'Letters of members. Others have to sign in first: with ?here, at the same address. With ?script, a script sends the letter. With ?idle, the page reloads once the session has ended. With ?unmarked, nothing but the password says that it is a login',
     respond(exchange, { method, cookie }) {
       const { response, url } = exchange;
       const isIn = /\bsid=\w/.test(cookie);
       if (method === 'POST' && url.searchParams.has('script')) return void response.writeHead(isIn ? 204 : 401).end();
       if (!isIn && url.searchParams.has('here'))
         return fresh(exchange, 'Members only', form(USER + WORD, 'method="post" action="/members/in"'));
-      if (!isIn) return redirect(exchange, '/members/in');
+      if (!isIn) return redirect(exchange, `/members/in${url.search}`);
       const send =
         "event.preventDefault(); fetch('', { method: 'POST' }).then(({ ok }) => ok || location.assign('/members/in'))";
       fresh(

@@ -81,7 +81,8 @@ export function isOfLogin(place: Place): boolean {
   if (place.localName !== 'input') return false;
   const scope = (place as HTMLInputElement).form ?? place.ownerDocument;
   const names = namesIn(scope).filter((input) => input.checkVisibility());
-  return names.length === 1 && names[0] === place && isName(names[0]) && !scope.querySelector(LONG_TEXTS);
+  if (names.length !== 1 || names[0] !== place || scope.querySelector(LONG_TEXTS)) return false;
+  return isName(names[0]) || scope.querySelector('[type=password]') !== null;
 }
 const LONG_TEXTS = 'textarea, [contenteditable]';
 
