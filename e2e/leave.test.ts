@@ -306,6 +306,31 @@ test('tabs with unsaved text, a beat made without a field, a game, or an active 
   expect(await call.run('window.mark')).toBe(1);
 });
 
+test('framesets in use and responses to forms are never hibernated, since loading them again would show another page', async () => {
+  await using app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '1' } });
+  const places = { Frameset: 'frameset', Ways: 'ways', Three: 'page?title=Three', Four: 'page?title=Four' };
+  const frame = await startWith(
+    app,
+    Object.entries(places).map(([title, path]) => ({ url: `https://alpha.test/${path}`, title })),
+  );
+  const frameset = await app.tab('/frameset');
+  await frameset.until("frames.one?.document.getElementById('within') && document.readyState === 'complete'");
+  await frameset.click('[name=two]');
+  await frameset.run("frames.one.document.getElementById('within').click()");
+  await frame.click('text=Ways');
+  await (await app.tab('/ways')).click('#send');
+  await (await app.tab('/echo')).until("document.getElementById('sent')");
+  for (const title of ['Three', 'Four']) {
+    await frame.click(`text=${title}`);
+    await app.tab(`title=${title}`);
+  }
+  await frame.until("document.querySelectorAll('.asleep-tab').length === 1"); // "Three"
+  await frame.click('text=Frameset');
+  expect(await frameset.run('frames.one.document.title')).toBe('Within');
+  await frame.click('text=/echo of alpha.test');
+  expect(await (await app.tab('/echo')).run("document.getElementById('sent').textContent")).toBe('POST a=1');
+});
+
 test('a reopened tab still has its typed text, even if another window closed it', async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(

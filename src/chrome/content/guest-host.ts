@@ -381,7 +381,8 @@ export class GuestHost {
 
   /**
    * Puts the least recently used tabs to sleep. Those with something to lose stay awake: pages with typed text, playing videos, calls,
-   * apps with running programs, and pages whose notifications the user wants.
+   * apps with running programs, and pages whose notifications the user wants. So do those that could not be loaded again as they are: the
+   * responses to forms, and framesets that the user has clicked in.
    */
   async #evict(): Promise<void> {
     const { store, maxLive } = this.#options;
@@ -390,7 +391,13 @@ export class GuestHost {
     const { all = [], notifying = [] } = (await ask('pages-at-work')) ?? {};
     const atWork = [...all, ...notifying];
     const isInUse = (id: string, page: TabPage) =>
-      page.floats || page.written || waitsForAnswer(page.frame, page.view.url) || asked.get(id) || page.isAmong(atWork);
+      page.floats ||
+      page.written ||
+      page.view.posted ||
+      waitsForAnswer(page.frame, page.view.url) ||
+      asked.get(id) ||
+      page.isAmong(atWork);
+    const holds = async (page?: TabPage) => page !== undefined && ((await page.hasWork()) || page.isFrameset());
     while (true) {
       const state = store.getState();
       const evicted = tabsToEvict(
@@ -402,9 +409,7 @@ export class GuestHost {
       const unasked = evicted.filter((id) => !asked.has(id) && this.#held.get(id)?.page.mayObject);
       const unread = evicted.filter((id) => !sessions.has(id));
       if (unasked.length > 0)
-        await Promise.all(
-          unasked.map(async (id) => asked.set(id, (await this.#held.get(id)?.page.hasWork()) === true)),
-        );
+        await Promise.all(unasked.map(async (id) => asked.set(id, await holds(this.#held.get(id)?.page))));
       else if (unread.length > 0)
         await Promise.all(
           unread.map(async (id) => sessions.set(id, (await this.#held.get(id)?.page.session()) ?? null)),

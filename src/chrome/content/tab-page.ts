@@ -20,7 +20,7 @@ import { HAS_LOST_PLACE, scrollScript } from './watch-page.ts';
 /** How long a hung page may take to report what it would lose. It must not hold up a user who wants to get rid of it. */
 const HANGING_OBJECTION_MS = 1000;
 /** How long any page may take to report what it has stored for its tab. */
-const SESSION_MS = 1000;
+const READING_MS = 1000;
 /** A page that doesn't respond to a direct check for this long is hung. */
 const SILENCE_MS = 2000;
 
@@ -215,12 +215,22 @@ export class TabPage {
     return answers.some((answer) => answer !== false);
   }
 
+  /** Whether it is a frameset. Loading one again shows its first page, not the one to which the user has gone there. */
+  async isFrameset(): Promise<boolean> {
+    return (await this.#read("document.body?.localName === 'frameset'")) === true;
+  }
+
   /** What the page has in `sessionStorage`, or null if that is nothing or the page is too busy to answer. */
   async session(): Promise<PageSession | null> {
-    const late = new Promise<null>((resolve) => setTimeout(resolve, SESSION_MS, null));
-    const read = this.view.run('({ origin: location.origin, items: Object.entries(sessionStorage) })');
-    const session = (await Promise.race([read.catch(() => null), late])) as PageSession | null; // some pages may store nothing
+    const session = (await this.#read(
+      '({ origin: location.origin, items: Object.entries(sessionStorage) })',
+    )) as PageSession | null; // some pages may store nothing
     return session?.items.length ? session : null;
+  }
+
+  #read(script: string): Promise<unknown> {
+    const late = new Promise<null>((resolve) => setTimeout(resolve, READING_MS, null));
+    return Promise.race([this.view.run(script).catch(() => null), late]);
   }
 
   /** False if something would be lost and the user stays. `show` brings the page into view. */
