@@ -33,6 +33,8 @@ const MOST_VAIN = 2;
 
 /** The engine's name for a file whose own name it can't read: old servers send theirs in other encodings than UTF-8. */
 const UNREAD = '_';
+/** How long a download may wait for its name. */
+const NAME_MS = 3000;
 /** The engine replaces the same in the names that it can read. */
 const NOT_IN_NAMES = /[\p{Cc}\p{Cf}/\\]/gu;
 
@@ -208,7 +210,10 @@ export class Downloads {
     const source = await arriving;
     const name =
       params.suggestedFilename === UNREAD && source?.contents
-        ? await this.#host.nameOf(source.contents, params.url)
+        ? await Promise.race([
+            this.#host.nameOf(source.contents, params.url),
+            delay(NAME_MS, undefined, { ref: false }), // the page is busy
+          ])
         : undefined;
     this.#begin(name ? { ...params, suggestedFilename: name.replace(NOT_IN_NAMES, '_') } : params, source);
   }

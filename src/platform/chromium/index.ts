@@ -201,7 +201,12 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     desk: join(profile, 'vantle-downloaded'),
     send,
     openList: () => openDownloadList(host),
-    nameOf: (contents, url) => requestFileName(contents as Page, JSON.stringify(url), 'force-cache'),
+    async nameOf(contents, url) {
+      const { origin } = new URL(url);
+      const isOfSite = (page: Page) => page.session === contents.session && URL.parse(page.url)?.origin === origin;
+      const page = [contents as Page, ...pages.all()].find(isOfSite); // a page opened only for the download is empty
+      return page && requestFileName(page, JSON.stringify(url), 'force-cache');
+    },
     requestRest: (contents, rest, opened) => requestRest(hidden, (contents as Page).session, rest, opened),
     source(frameId) {
       const of = (contents: Page | null) => {
