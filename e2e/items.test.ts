@@ -57,15 +57,30 @@ test('a note that was just begun survives a crash, and one written while the ser
   expect(await notes.run('document.documentElement.innerHTML')).not.toContain('hotel');
 });
 
-test('two versions of a note that did not know of each other are both kept', async () => {
+const openTwice = async () => {
   const app = await sharedApp('https://notes.quibnet.test/');
   const notes = await app.tab('notes.quibnet.test');
   await notes.run(`new Promise((resolve) => {
     document.body.append(Object.assign(document.createElement('iframe'), { src: location.href, onload: resolve }));
   })`);
+  return { app, notes };
+};
+
+test('someone who is writing in a note can continue there if it changes or is deleted elsewhere', async () => {
+  const { notes } = await openTwice();
   await notes.run("text.setSelectionRange(3, 3); frames[0].text.value += ' More'; frames[0].text.oninput()");
   await notes.until("text.value.endsWith(' More')");
-  expect(await notes.run('text.selectionStart'), 'where the user is writing').toBe(3);
+  expect(await notes.run('text.selectionStart')).toBe(3);
+  await notes.run("text.value = 'Half a sen'; text.oninput()");
+  await notes.until(`${SAVED} && frames[0].text.value === 'Half a sen'`);
+  await notes.run("frames[0].confirm = () => true; frames[0].document.getElementById('remove').click()");
+  await notes.until("frames[0].text.value !== 'Half a sen'");
+  await notes.until("frames[0].list.innerText.includes('Half a sen')");
+  expect(await notes.run('text.value')).toBe('Half a sen');
+});
+
+test('two versions of a note that did not know of each other are both kept', async () => {
+  const { app, notes } = await openTwice();
   app.service.behave('/items', { status: 503 });
   await notes.run("text.value = 'Milk'; text.oninput()");
   await notes.run("frames[0].text.value = 'Bread'; frames[0].text.oninput()");
