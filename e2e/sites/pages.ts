@@ -367,6 +367,18 @@ export const pages: Record<string, Page> = {
       document.onclick = ({ target }) => target.matches('button') && show(target.textContent);
       show('Ann');`,
   },
+  '/stock': {
+    about: 'A table that makes a field for the number that is clicked',
+    body: '<table><tr><td>Ale</td><td>4</td></tr><tr><td>Beer</td><td>4</td></tr></table>',
+    script: `document.onclick = ({ target: cell }) => {
+        if (!cell.matches('td + td')) return;
+        for (const other of document.querySelectorAll('input')) other.parentElement.textContent = other.value;
+        const field = document.createElement('input');
+        field.value = cell.textContent;
+        cell.replaceChildren(field);
+        field.focus();
+      };`,
+  },
   '/shared-text': {
     about:
       'A text that is saved as one writes, and a title that is drawn: its letters are heard by a field that nobody sees',

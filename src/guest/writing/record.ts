@@ -21,8 +21,9 @@ export function recordOf(place: Place): number {
 }
 
 /**
- * Stands for what rarely changes unless the page shows another record: the headings above a place, each larger than the last one, and the
- * fields there. Times, counts, and errors may be different after a reload. Each sign is a name followed by all marks that it may have then.
+ * Stands for what rarely changes unless the page shows another record: the headings above a place, each larger than the last one, the fields
+ * there, and its row in a table. Times, counts, and errors may be different after a reload. Each sign is a name followed by all marks that it
+ * may have then.
  */
 export function signsOf(place: Place, marksOf: (field: Place) => number[]): number[][] {
   const signs: number[][] = [];
@@ -37,7 +38,23 @@ export function signsOf(place: Place, marksOf: (field: Place) => number[]): numb
       signs.push([HEADING, textMark((box.closest(HEADINGS) ?? box).textContent.replace(COUNT, ''))]);
     }
   }
+  const row = rowOf(place);
+  if (row) signs.push([HEADING, textMark(row)]);
   return [...signs, ...fields].filter((marks) => marks.length > 0);
+}
+
+/** Tables make a field for whichever cell is clicked. What is before it in its row tells the rows apart; behind it may be a sum of both. */
+function rowOf(place: Place): string {
+  const row = place.closest('tr, [role=row]');
+  if (!row) return '';
+  const range = place.ownerDocument.createRange();
+  range.selectNodeContents(row);
+  range.setEndBefore(place);
+  const before = range.toString().trim();
+  if (before) return before;
+  range.selectNodeContents(row);
+  range.setStartAfter(place);
+  return range.toString().trim();
 }
 const TYPED_IN = 'input:is(:not([type]), [type=text], [type=email], [type=tel], [type=url], [type=number]), textarea';
 const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role=heading]';
