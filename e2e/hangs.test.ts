@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { openTab } from './harness/page.ts';
+import { openTab, until } from './harness/page.ts';
 
 const SOON = { timeout: 60_000 };
 const HANG = 'setTimeout(() => { for (;;); })';
@@ -114,9 +114,14 @@ test('pages receive mouse events while their window is busy', async () => {
   const frame = await app.window();
   const page = await app.tab('alpha.test/page');
   await page.run("addEventListener('mousemove', () => { globalThis.heard = true; }); 0");
-  const busy = frame.run('for (const end = performance.now() + 3000; performance.now() < end; ); 0').then(() => 'idle');
-  await delay(500);
-  void frame.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 800, y: 400 });
-  const heard = page.until('globalThis.heard').then(() => 'heard');
-  expect(await Promise.race([busy, heard])).toBe('heard');
+  // Only while a window is still opening does the engine ask it who gets the mouse.
+  let x = 800;
+  await until(async () => {
+    await page.run('globalThis.heard = false');
+    const busy = frame.run('for (const end = performance.now() + 3000; performance.now() < end; ); 0');
+    await delay(500);
+    void frame.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: ++x, y: 400 });
+    const heard = page.until('globalThis.heard').then(() => true);
+    return Promise.race([busy.then(() => false), heard]);
+  }, 'a mouse event that did not wait for the window');
 });
