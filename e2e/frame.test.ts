@@ -39,6 +39,15 @@ test('the palette opens over a focused page, finds tabs and commands, and restor
   await frame.press('Escape');
   await second.hasKeyboard();
 
+  await frame.click('.brand');
+  await frame.find('[data-id=adblock]');
+  await frame.press('Control+k');
+  await frame.until(
+    "document.activeElement.matches('.cmdk input') && !document.querySelector('.menu').checkVisibility()",
+  );
+  await frame.press('Escape');
+  await second.hasKeyboard();
+
   await pickInPalette(frame, 'first', second);
   await first.hasKeyboard();
 
