@@ -164,6 +164,8 @@ export interface Contents extends Source<ContentsEvents> {
   /** The address that the user or we requested last, never one that the page itself navigated to. */
   readonly wanted: string;
   readonly title: string;
+  /** The page is the response to a form, which may have the same address for everything that is sent there. */
+  readonly posted: boolean;
   readonly loading: boolean;
   readonly audible: boolean;
   readonly focused: boolean;

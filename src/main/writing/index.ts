@@ -269,6 +269,7 @@ function keep(
   const isSent = known?.isSent === true; // the last words are told on the way
   const isSame = known !== null && fields.every(({ value }, index) => value === known.fields[index]?.value);
   const member = memberOf(context, page.url);
+  const title = page.posted ? page.title : fields.some(isWaiting) ? before?.title : undefined;
   const letter: Letter = {
     page,
     url: page.url,
@@ -278,6 +279,7 @@ function keep(
     isRefused,
     isUntold: isSame && !isRefused && known.isUntold === true,
     ...(member && { member }),
+    ...(title !== undefined && { title }),
   };
   kept.set(tabId, letter);
   lastOf(context).set(tabId, context.id, letter);
@@ -337,7 +339,10 @@ async function arrived(context: ShellWindowContext, page: Contents, url: string,
   }
   letter.isOwed = true;
   const giveBack = async () => {
-    if (await keepWriting(page, letter.fields, isWanted)) Object.assign(letter, { isLeft: false, isOwed: false });
+    const isOthers = page.posted && letter.title !== undefined && letter.title !== page.title;
+    if (isOthers)
+      letter.isLeft = true; // it waits for the page of what it is about
+    else if (await keepWriting(page, letter.fields, isWanted)) Object.assign(letter, { isLeft: false, isOwed: false });
   };
   if (page.loading) page.once('stop-loading', giveBack);
   else void giveBack();

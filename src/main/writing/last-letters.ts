@@ -7,8 +7,11 @@ import type { Secrets } from '../../platform/index.ts';
 import type { WrittenField } from '../../shared/writing.ts';
 import { createFileWriter, type FileWriter, readJson } from '../base/files.ts';
 
-/** `member`: who was signed in to the site, if known. */
-export type Words = { url: string; fields: WrittenField[]; member?: string };
+/**
+ * `member`: who was signed in to the site, if known. `title`: set if the page was the response to a form. Wikis, for example, open all their
+ * articles for editing at one address that way.
+ */
+export type Words = { url: string; fields: WrittenField[]; member?: string; title?: string };
 /** `isLeft`: its page is gone. */
 type Letter = Words & { windowId: string; isLeft: boolean };
 
@@ -66,9 +69,9 @@ export class LastLetters {
     this.#writer = file ? createFileWriter(file, sealed, { delayMs: DELAY_MS, secret: true }) : null;
   }
 
-  set(tabId: string, windowId: string, { url, fields, member }: Words): void {
+  set(tabId: string, windowId: string, { url, fields, member, title }: Words): void {
     this.#read();
-    const letter = { url, fields, windowId, isLeft: false, ...(member && { member }) };
+    const letter = { url, fields, windowId, isLeft: false, ...(member && { member }), ...(title && { title }) };
     this.#keep(tabId, [...this.#others(tabId, windowId), letter]);
     this.#save();
   }

@@ -23,6 +23,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   url: string;
   wanted: string;
   title = '';
+  posted = false;
   touched = false;
   pressed = false;
   loading = false;
