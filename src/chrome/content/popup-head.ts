@@ -8,6 +8,8 @@ import type { GuestView } from './guest-view.ts';
 /** Creates a popup's header. `wanted` is the address that the popup will open. Until its page has loaded, the header names no site. */
 export function popupHead(popup: GuestView, wanted: string): HTMLElement {
   const head = document.createElement('header');
+  head.ariaLive = 'polite'; // screen readers don't tell that the keyboard has moved to another page
+  head.ariaAtomic = 'true';
   let isComing = /^https?:/.test(wanted);
   let failed = '';
   const show = () => {
