@@ -90,6 +90,23 @@ test('two versions of a note that did not know of each other are both kept', asy
   expect(await notes.run('[text.value, frames[0].text.value]')).toEqual(['Milk', 'Bread']);
 });
 
+test('an event saved on another device stays when the same day is being edited', async () => {
+  const app = await sharedApp('https://calendar.quibnet.test/');
+  const calendar = await app.tab('calendar.quibnet.test');
+  await calendar.run(`new Promise((resolve) => {
+    document.body.append(Object.assign(document.createElement('iframe'), { src: location.href, onload: resolve }));
+  })`);
+  const open = (page: string) => calendar.run(`${page}.document.querySelector('.today').click()`);
+  const save = (page: string, words: string) =>
+    calendar.run(`${page}.what.value = '${words}'; ${page}.document.querySelector('#entry .main').click()`);
+  await open('window');
+  await open('frames[0]');
+  await save('frames[0]', 'Kane');
+  await calendar.until("document.querySelector('.today').innerText.includes('Kane')");
+  await save('window', 'Fair');
+  await calendar.until("document.querySelector('.today').innerText.includes('Kane, Fair')");
+});
+
 const today = new Date().toLocaleDateString('sv').replaceAll('-0', '-');
 test.each([
   ['notes', 'notes', '[{"id":"2","text":"New"},{"id":"1","text":"Old"}]', "list.innerText.startsWith('New\\nOld')"],
