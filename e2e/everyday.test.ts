@@ -435,14 +435,24 @@ test('a sound file goes on where it was after a reload', async () => {
   await page.until(`performance.getEntriesByType('navigation')[0].type === 'reload' && ${isLater}`);
 });
 
-test('a keyboard shortcut opens the developer tools', async () => {
+test('a keyboard shortcut opens the developer tools, unless the page uses the key itself', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const page = await app.tab('/page');
-  await page.click('h1');
-  await page.press('F12');
+  const tools = 'devtools://devtools/bundled/devtools_app.html';
   const targets = async () =>
     (await app.protocol.send('Target.getTargets')).targetInfos.map(({ url }: { url: string }) => url.split('?')[0]);
-  await expect.poll(targets, { timeout: 20_000 }).toContain('devtools://devtools/bundled/devtools_app.html');
+  await page.click('h1');
+  await page.run(`document.body.innerHTML = '<input accesskey="d">';
+    onkeydown = (event) => { if (event.key === 'F12') event.preventDefault(); }; 0`);
+  await page.click('input');
+  await page.press('F12');
+  await page.press('Alt+d'); // elsewhere, it opens the address field
+  await page.type('Oslo');
+  await page.until("document.querySelector('input').value === 'Oslo'");
+  expect(await targets()).not.toContain(tools);
+  await page.run('onkeydown = null');
+  await page.press('F12');
+  await expect.poll(targets, { timeout: 20_000 }).toContain(tools);
 });
 
 test('cross-site frames have their cookies, so embedded sign-ins work', async () => {

@@ -50,6 +50,9 @@ const CONTROLS =
 /** What the engine closes when Escape is pressed, before anything of ours. */
 const CLOSED_BY_ESCAPE = 'dialog:modal, [popover]:not([popover=manual]):popover-open';
 
+/** Opens the developer tools, unless the page uses it: in old office programs, it often cancels or saves. */
+const TOOLS_KEY = 'F12';
+
 /** How long keys are passed on: even on a busy machine, the focus moves within this time. */
 const TYPES_AHEAD_MS = 5000;
 
@@ -137,7 +140,7 @@ export function reportInput({
     removeEventListener('keydown', hearLast); // so that `hearLast` comes after the page's newer listeners
     addEventListener('keydown', hearLast);
     if (!event.isTrusted || event.key === 'Unidentified') return; // "Unidentified" carries one of our editing commands
-    const { key, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, repeat } = event;
+    const { key, metaKey: meta, ctrlKey: control, altKey: alt } = event;
     if (key === 'Process') composed = event.target;
     if (control || meta || alt || /^(F\d+|Browser.+)$/.test(key)) hearWhereItEnds(event);
     const command = shortcuts && !isKept(event) ? keyToCommand(event) : null;
@@ -169,8 +172,7 @@ export function reportInput({
     noteTyped(event);
     if (isLate(event) && (control || meta || alt || /^(F\d+|Escape)$/.test(key))) return; // the window's keys
     const presses = key === 'Enter' || key === ' ';
-    const name = control || meta || alt ? keyName(event) : key;
-    const told = isKept(event) ? undefined : { key: name, meta, control, shift, alt, repeat };
+    const told = isKept(event) || key === TOOLS_KEY ? undefined : toldKey(event);
     report('quib:input', 'keyDown', { key: told, ...(presses && whatLiesThere(event)) }, time(event));
     if (told && windowKeys && opensWindow(event, isMac)) awaySince = time(event);
     // A page that also fills the screen with this key, such as a reader of e-books, would at once undo what the browser does.
@@ -209,7 +211,11 @@ export function reportInput({
   function hearLast(event: KeyboardEvent): void {
     const isLeft = shortcuts && event.isTrusted && !event.defaultPrevented && !isVoid(event) && !isKept(event);
     const command = isLeft ? (keyToCommand(event) ?? habitualCommand(event, isMac)) : null;
-    const isUsed = command === 'stop' && (escape.end() || document.querySelector(CLOSED_BY_ESCAPE) !== null);
+    const isUsed =
+      command === 'stop'
+        ? escape.end() || document.querySelector(CLOSED_BY_ESCAPE) !== null
+        : event.altKey && hasAccessKey(event.key);
+    if (isLeft && event.key === TOOLS_KEY) report('quib:input', 'keyDown', { key: toldKey(event) }, time(event));
     if (command && !isUsed) {
       if (command !== 'stop') event.preventDefault(); // Escape also closes whatever the page has open
       if (!isHeld(event, command)) {
@@ -382,6 +388,14 @@ function zoomByWheel(): void {
 /** Whether the key may be meant for a frame in the page that is just getting the focus. */
 const isForNoField = (): boolean =>
   window.top === window && window.length > 0 && (document.activeElement ?? document.body) === document.body;
+
+function toldKey(event: KeyboardEvent) {
+  const { key, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, repeat } = event;
+  return { key: control || meta || alt ? keyName(event) : key, meta, control, shift, alt, repeat };
+}
+
+/** Whether the engine has just pressed something for this key with Alt: pages give such keys to their buttons. */
+const hasAccessKey = (key: string): boolean => document.querySelector(`[accesskey="${CSS.escape(key)}" i]`) !== null;
 
 /** The event's time on a clock that all documents share. */
 const time = (event: Event): number => sharedTime(event.timeStamp);
