@@ -6,6 +6,8 @@ import { textMark } from './fill.ts';
 const ENOUGH = 100;
 const MOST_NODES = 1000;
 const MOST_FIELDS = 20;
+/** In characters. Old sites use tables with longer rows to arrange the parts of a page, which may show the time or the latest news. */
+const LONGEST_ROW = 200;
 /** The name of all headings among the signs. */
 export const HEADING = 0;
 const NOT_SHOWN = 'script, style, template, noscript';
@@ -39,7 +41,7 @@ export function signsOf(place: Place, marksOf: (field: Place) => number[]): numb
     }
   }
   const row = rowOf(place);
-  if (row) signs.push([HEADING, textMark(row)]);
+  if (row && row.length <= LONGEST_ROW) signs.push([HEADING, textMark(row)]);
   return [...signs, ...fields].filter((marks) => marks.length > 0);
 }
 
