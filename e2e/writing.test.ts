@@ -351,12 +351,16 @@ test("what was not saved is restored for its customer, not in another one's reco
   await again.until("phone.value === '5 1234 1234' && note.value === 'pays late'");
 });
 
-test('a number that was typed in one row of a table is not restored in another one', async () => {
+test('a number that was typed for one article is not restored for another one', async () => {
   const app = await sharedApp('https://alpha.test/stock');
   const page = await app.tab('/stock');
   await page.click('tr:first-child td + td');
   await page.press('Control+a');
   await page.type('77');
+  await page.click('.order');
+  await page.press('Control+a');
+  await page.type('500');
+  await page.run('localStorage.soldOut = 1');
   await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
   page.crash();
   await (await app.window()).click('.trouble.crashed button');
@@ -364,9 +368,10 @@ test('a number that was typed in one row of a table is not restored in another o
   await again.until("document.readyState === 'complete'");
   await again.click('tr:last-child td + td');
   await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
-  expect(await again.run("document.querySelector('input').value")).toBe('4');
+  expect(await again.run("document.querySelector('td input').value")).toBe('4');
+  expect(await again.run("document.querySelector('.order').value")).toBe('1');
   await again.click('tr:first-child td + td');
-  await again.until("document.querySelector('input').value === '77'");
+  await again.until("document.querySelector('td input').value === '77'");
 });
 
 test("what was written in one customer's editor is not restored in the next one's, for which the page makes a new frame", async () => {

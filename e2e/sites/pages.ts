@@ -368,11 +368,14 @@ export const pages: Record<string, Page> = {
       show('Ann');`,
   },
   '/stock': {
-    about: 'A table that makes a field for the number that is clicked',
-    body: '<table><tr><td>Ale</td><td>4</td></tr><tr><td>Beer</td><td>4</td></tr></table>',
-    script: `document.onclick = ({ target: cell }) => {
+    about:
+      'A table that makes a field for the number that is clicked, and a list of articles without those that are sold out',
+    body: '<table><tr><td>Ale</td><td>4</td></tr><tr><td>Beer</td><td>4</td></tr></table><section></section>',
+    script: `for (const article of ['Tea', 'Milk', 'Wine'].slice(localStorage.soldOut ?? 0))
+        document.querySelector('section').innerHTML += '<p>' + article + ' <input class="order" value="1"></p>';
+      document.onclick = ({ target: cell }) => {
         if (!cell.matches('td + td')) return;
-        for (const other of document.querySelectorAll('input')) other.parentElement.textContent = other.value;
+        for (const other of document.querySelectorAll('td input')) other.parentElement.textContent = other.value;
         const field = document.createElement('input');
         field.value = cell.textContent;
         cell.replaceChildren(field);

@@ -1,6 +1,6 @@
 /** Apps show one customer, note, or task after another in the same field. What the page shows above the field tells them apart. */
 import { type Place, textOf } from './written.ts';
-import { textMark } from './fill.ts';
+import { isProse, textMark } from './fill.ts';
 
 /** In characters. */
 const ENOUGH = 100;
@@ -47,7 +47,7 @@ export function signsOf(place: Place, marksOf: (field: Place) => number[]): numb
 
 /** Tables make a field for whichever cell is clicked. What is before it in its row tells the rows apart; behind it may be a sum of both. */
 function rowOf(place: Place): string {
-  const row = place.closest('tr, [role=row]');
+  const row = place.closest('tr, [role=row]') ?? (isProse(place) ? null : lineOf(place));
   if (!row) return '';
   const range = place.ownerDocument.createRange();
   range.selectNodeContents(row);
@@ -62,6 +62,16 @@ const TYPED_IN = 'input:is(:not([type]), [type=text], [type=email], [type=tel], 
 const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role=heading]';
 /** "Notes (2)", "3 notes", but not "Order 12". */
 const COUNT = /\(\d+\)|\b\d{1,3}(?=\s+\p{L})/gu;
+
+/** The element around a field that has another one of its kind beside it, as in a list of articles to order. */
+function lineOf(place: Place): Element | null {
+  for (let box = place.parentElement; box; box = box.parentElement) {
+    const other = box.nextElementSibling ?? box.previousElementSibling;
+    const isAlike = other?.localName === box.localName && other.className === box.className;
+    if (isAlike && other.querySelector(place.localName)) return box;
+  }
+  return null;
+}
 
 /** Bold text counts as a little larger. */
 function sizeOf(element: Element): number {
