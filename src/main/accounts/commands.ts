@@ -1,7 +1,7 @@
 /** The accounts on this device: list, switch, add, sign out, and delete a secondary account's local data. */
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
-import { mayClose } from '../windows/index.ts';
+import { mayClose, savePages } from '../windows/index.ts';
 import { forgetLogs, ulog } from '../base/ulog.ts';
 import { type AccountEntry, DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { forgetAccount, refreshAccount } from './account-menu.ts';
@@ -91,6 +91,7 @@ async function endSignIn(shell: Shell, entry: AccountEntry): Promise<SignedOut> 
   const { accounts, windows } = shell;
   const { localId, userId } = entry;
   if (!(await mayClose(shell, windows.ofAccount(localId)))) return { ok: false, error: 'A page can’t be closed yet.' };
+  await Promise.all(windows.ofAccount(localId).map((window) => savePages(shell, window)));
   await removeSignIn(shell, localId);
   accounts.signOut(userId);
   forgetAccount(shell, localId);

@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } fro
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { Window } from '../../platform/index.ts';
 import type { SessionPayload } from '../../shared/records.ts';
 import { settingsFor } from '../../shared/settings.ts';
@@ -290,6 +290,7 @@ test('links in the app store open in other tabs, but only while the tab shows th
 
 test("signing out opens a window for a new sign-in, not another account's", async () => {
   const { shell, command, platform, load } = setup();
+  platform.windows.on('opened', ({ contents }) => vi.spyOn(contents, 'run').mockResolvedValue(null));
   const signIns: number[] = [];
   shell.openSignIn = async () => void signIns.push(shell.windows.all().length);
   shell.accounts.bind('ann', 'Ann', true);
@@ -301,6 +302,7 @@ test("signing out opens a window for a new sign-in, not another account's", asyn
   await cookies.set({ url: 'https://quibnet.test', name: 'auth_token', value: 'x' });
   expect(await command(own, 'accounts-sign-out')).toEqual({ ok: true, switchedTo: null });
   await turn();
+  expect(own.contents.run).toHaveBeenCalledWith('quibSaveNow()'); // the last visits and addresses
   expect(await cookies.get({ name: 'auth_token' })).toEqual([]);
   const [newcomers, ...others] = shell.windows.all();
   expect([others, shell.accounts.byLocalId(shell.contextOf(newcomers!)!.localId)]).toEqual([[], null]);
