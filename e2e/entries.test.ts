@@ -197,8 +197,13 @@ async function choose(name: string): Promise<void> {
 }
 
 async function openMenu(selector: string, button: 'left' | 'right' = 'right', where = frame): Promise<string[]> {
-  await where.click(selector, { button });
-  await frame.until(`${ROWS}.length > 0`);
+  await until(async () => {
+    await where.click(selector, { button });
+    if ((await frame.until(`${ROWS}.length > 0 || (document.querySelector('.dialog') && 'dialog')`)) !== 'dialog')
+      return true;
+    await frame.press('Escape'); // it was waiting for a picture, and has opened under the click
+    return false;
+  }, 'a menu');
   return names();
 }
 

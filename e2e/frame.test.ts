@@ -206,6 +206,22 @@ test('when a menu fills in, a click still picks the row that the pointer was res
   await fillIn('');
 });
 
+test('a click does not close a dialog that opens under it', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const start = Date.now() / 1000;
+  const click = async (timestamp: number) => {
+    for (const type of ['mousePressed', 'mouseReleased'])
+      await frame.send('Input.dispatchMouseEvent', { type, x: 20, y: 400, button: 'left', clickCount: 1, timestamp });
+  };
+  await frame.press('Control+,');
+  await frame.find('.dialog');
+  await click(start);
+  expect(await frame.run("document.querySelectorAll('.dialog').length")).toBe(1);
+  await click(start + 60);
+  await frame.until("!document.querySelector('.dialog')");
+});
+
 test('a quick click on a menu that is not drawn yet picks its row, and the page below hears nothing', async () => {
   const app = await sharedApp('https://alpha.test/page?title=Quick');
   const frame = await app.window();

@@ -1,6 +1,7 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useRef } from 'react';
+import { careFrom } from '../../../shared/care.ts';
 import { keepOutOfFullScreen } from '../full-screen.ts';
 import { useRootMark } from '../root-mark.ts';
 import { useDimmedRim } from '../window-rim.ts';
@@ -27,6 +28,18 @@ type DialogProps = {
 /** What a dialog asks. It is read out with the title, while the focus is already at the answers. */
 export const Question = Base.Description;
 
+/** Some dialogs wait for something first, and appear just as the user clicks elsewhere. That click does not close them. */
+function useCare(): (pressedAt: number) => boolean {
+  const isMeant = useRef((_pressedAt: number): boolean => false);
+  useEffect(() => {
+    const frame = requestAnimationFrame((shownAt) => {
+      isMeant.current = careFrom(shownAt);
+    });
+    return () => cancelAnimationFrame(frame);
+  }, []);
+  return (pressedAt) => isMeant.current(pressedAt);
+}
+
 /** A card over the dimmed window. It is mounted for as long as its owner wants to show it. */
 export function Dialog({
   title,
@@ -46,6 +59,7 @@ export function Dialog({
   useDimmedRim();
   useEffect(keepOutOfFullScreen, []);
   useRootMark('dialog');
+  const isMeant = useCare();
   const close = (
     <Base.Close className={`icon-button ${hideHeader ? 'dialog-corner' : ''}`} aria-label="Close" data-tip="Close">
       <X size={15} />
@@ -54,8 +68,8 @@ export function Dialog({
   return (
     <Base.Root
       open
-      onOpenChange={(next, { reason }) => {
-        if (!next && !(reason === 'outside-press' && isSecondPress())) onClose();
+      onOpenChange={(next, { reason, event }) => {
+        if (!next && !(reason === 'outside-press' && (isSecondPress() || !isMeant(event.timeStamp)))) onClose();
       }}
     >
       <Base.Portal>
