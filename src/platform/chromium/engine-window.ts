@@ -7,6 +7,10 @@ import type { Page } from './page.ts';
 
 const SETTLE_MS = 1000;
 const LOOK_MS = 10;
+/** The engine allows a browser window to be so small that nothing in it can be used. */
+const SMALLEST = { width: 400, height: 300 };
+/** After a longer pause, the user has finished resizing. */
+const RESIZED_MS = 500;
 
 export class EngineWindow extends Emitter<WindowEvents> implements Window {
   readonly id: number;
@@ -32,6 +36,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   readonly #wanted: Fields[] = [];
   /** Position and size as requested, whatever the actual ones are. */
   #own: Rect;
+  #growth: NodeJS.Timeout | undefined;
 
   constructor(id: number, kind: 'shell' | 'small', bounds: Rect, makePage: (window: Window) => Page) {
     super();
@@ -87,11 +92,20 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     this.bounds = rectOf(bounds, this.bounds);
     this.contentBounds = this.bounds;
     if (bounds.windowState === 'normal') this.normalBounds = this.bounds;
+    clearTimeout(this.#growth);
+    if (bounds.windowState === 'normal' && this.kind === 'shell') this.#keepUsable();
     if (this.bounds.x !== before.x || this.bounds.y !== before.y) this.emit('move');
     if (this.bounds.width !== before.width || this.bounds.height !== before.height) this.emit('resize');
     if (this.minimized !== before.minimized) this.emit(this.minimized ? 'minimize' : 'restore');
     if (this.maximized !== before.maximized) this.emit(this.maximized ? 'maximize' : 'unmaximize');
     if (this.fullscreen !== before.fullscreen) this.emit(this.fullscreen ? 'enter-full-screen' : 'leave-full-screen');
+  }
+
+  #keepUsable(): void {
+    const width = Math.max(this.bounds.width, SMALLEST.width);
+    const height = Math.max(this.bounds.height, SMALLEST.height);
+    if (width === this.bounds.width && height === this.bounds.height) return;
+    this.#growth = setTimeout(() => void this.#set({ width, height }).catch(() => {}), RESIZED_MS); // closed meanwhile
   }
 
   async #set(bounds: Fields): Promise<void> {
@@ -199,6 +213,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   gone(): void {
     if (this.destroyed) return;
     this.emit('close');
+    clearTimeout(this.#growth);
     this.destroyed = true;
     this.focused = this.visible = false;
     this.emit('closed');
