@@ -130,6 +130,21 @@ test('a page is matched to its own element, even if another one waits for the sa
   await expect.poll(() => attached).toEqual([own]);
 });
 
+test('the page of a tab that was closed at once does not appear in the next one with the same address', async () => {
+  const named = Promise.withResolvers<Fields>();
+  const one = setUp({ 'Page.createIsolatedWorld': () => named.promise });
+  const attached: unknown[] = [];
+  one.owner.send = async (_channel, event, token) => event === 'attached' && attached.push(token) > 0;
+  one.owner.run = async () => void setTimeout(() => named.resolve({ executionContextId: 1 }), 50);
+  one.open();
+  one.ask('closed', TOKEN);
+  one.ask('open', `${GUEST_NAME}two`, 'https://a.test/', null);
+  const shown = one.show();
+  one.starts();
+  await shown;
+  expect(attached).toEqual([]);
+});
+
 test.each<[string, (one: ReturnType<typeof setUp>) => void]>([
   ['its element', (one) => one.ask('closed', TOKEN)],
   [

@@ -105,6 +105,11 @@ export class Guest {
     return (this.#element?.page ?? this.#element?.owner)?.session ?? null;
   }
 
+  /** Whether its page has not arrived, also if the element is gone by now. */
+  get lacksPage(): boolean {
+    return this.#element !== null && this.#arrival === null;
+  }
+
   /**
    * Whether this element still waits for its page, which will request this address first. A new window's element is announced before the
    * window has a document, and can't get its page until then: a page that requests the same address meanwhile belongs to another window.
@@ -112,7 +117,7 @@ export class Guest {
   waitsFor(address: string): boolean {
     const wanted = URL.parse(toEngineAddress(this.#element?.wanted ?? ''));
     return (
-      this.state === 'announced' &&
+      this.lacksPage &&
       this.#element?.owner.hasDocument === true &&
       wanted !== null &&
       withoutHash(wanted.href) === withoutHash(address)

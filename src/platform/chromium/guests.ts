@@ -25,6 +25,8 @@ const NAME_MS = 200;
 /** How long the engine may take to report where a new page navigates. For blank pages it reports nothing. */
 const ADDRESS_MS = 500;
 const RETRY_MS = 25;
+/** How long the page of a removed element may take to arrive on a busy machine. */
+const LATE_MS = 10_000;
 /** How long we wait for a window that is too busy to report its elements. */
 const HEARING_MS = 2000;
 /** Resolves once everything the window's document sent before is on its way. */
@@ -48,6 +50,8 @@ export class Guests {
   readonly #copyImage: Options['copyImage'];
   readonly #printing: Options['printing'];
   readonly #guests = new Map<string, Guest>();
+  /** Those whose element was removed before it had a page. The page may still arrive, and must not become another element's. */
+  readonly #abandoned = new Set<Guest>();
   /** All embedded pages that the engine shows, by target. */
   readonly #arrivals = new Map<string, Arrival>();
   /** The size of the last element, which the next one most likely shares. */
@@ -65,7 +69,12 @@ export class Guests {
     },
     connect: (page, arrival) => this.#connect(page, arrival),
     obey: (page, owner, request) => this.#obey(page, owner, request),
-    ended: ({ token }) => void this.#guests.delete(token),
+    ended: (guest) => {
+      this.#guests.delete(guest.token);
+      if (!guest.lacksPage) return;
+      this.#abandoned.add(guest);
+      void delay(LATE_MS, null, { ref: false }).then(() => this.#abandoned.delete(guest));
+    },
   };
 
   constructor(pages: Pages, channels: PageChannels, { room, copyImage, printing }: Options) {
@@ -237,7 +246,7 @@ export class Guests {
       const { url } = told('Page.frameStartedNavigating') ?? {};
       const isHeld = told('Fetch.requestPaused') !== undefined;
       if (arrival.guest || arrival.openerId || !url || !(isHeld || arrival.isSlow)) continue;
-      const [first, ...others] = [...this.#guests.values()].filter((guest) => guest.waitsFor(url));
+      const [first, ...others] = [...this.#guests.values(), ...this.#abandoned].filter((guest) => guest.waitsFor(url));
       if (others.length === 0 || isHeld) first?.show(arrival);
     }
   }
