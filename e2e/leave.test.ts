@@ -1,5 +1,8 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { WebSocketServer } from 'ws';
 import { startApp } from './harness/app.ts';
 import { openTab, Page, until } from './harness/page.ts';
 import type { Fields } from './harness/protocol.ts';
@@ -585,6 +588,37 @@ test.each([
     await page.until("document.querySelector('#next')");
   },
 );
+
+test('text that a page sends letter by letter over a WebSocket is saved, but a note that someone is typing saves nothing', async () => {
+  const editor = `<div id="text" contenteditable style="height: 9em"></div><script>
+    const socket = new WebSocket(location.href.replace('http', 'ws'));
+    let answers = 0;
+    socket.onmessage = () => { answers++; };
+    text.oninput = ({ data }) => socket.send(JSON.stringify(location.search ? { isTyping: true } : { added: data }));
+  </script>`;
+  const server = createServer((_, response) => response.setHeader('content-type', 'text/html').end(editor));
+  new WebSocketServer({ server }).on('connection', (socket) => socket.on('message', () => socket.send('{}')));
+  await new Promise<void>((listens) => server.listen(0, '127.0.0.1', listens));
+  onTestFinished(() => void server.close().closeAllConnections());
+  const site = `http://localhost:${(server.address() as AddressInfo).port}`;
+  const app = await sharedApp(`${site}/`);
+  const frame = await app.window();
+  const page = await app.tab(site);
+  const written = 'Dear tax office';
+  const write = async () => {
+    await page.until('socket.readyState === 1');
+    await page.click('#text');
+    await page.type(written);
+    await page.until(`answers === ${written.length}`);
+    await frame.press('Control+r');
+  };
+  await write();
+  await page.until("text.textContent === ''");
+  await page.run("location.search = '?only-notes'; 0");
+  await page.until("location.search && document.readyState === 'complete'");
+  await write();
+  await asksToLeave(frame, 'Reload');
+});
 
 test('text from an earlier step of a form is not lost without a question', async () => {
   const app = await sharedApp('https://alpha.test/steps');

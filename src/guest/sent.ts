@@ -25,3 +25,8 @@ export function hearUploads(hear: (sent: Sent) => void): void {
   });
   report('quib:expects-sent');
 }
+
+/** Texts that the page has sent over a WebSocket, and that have arrived. `at` uses the document's own clock. */
+export function hearSocketTexts(hear: (at: number, text: string) => void): void {
+  quibHost.on('quib:socket-text', (at, text) => hear((at as number) - sharedTime(0), text as string));
+}

@@ -5,7 +5,7 @@
 import { type FieldPlace, WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { ownDocuments } from '../passwords/fields.ts';
 import { report } from '../report.ts';
-import { hearUploads } from '../sent.ts';
+import { hearSocketTexts, hearUploads } from '../sent.ts';
 import { blockAbove } from './blocks.ts';
 import { caretIn, goOnAt, placeInUse } from './caret.ts';
 import { carries, isCoded } from './carried.ts';
@@ -97,6 +97,10 @@ export class Keeper {
         this.#refusedAt = Math.max(this.#refusedAt, at);
         if (this.#isRefused()) this.#tell(); // the page may go to its login at any moment
       }
+    });
+    hearSocketTexts((at, text) => {
+      this.#noteSaved(at, text);
+      this.#noteStored(text);
     });
     globalThis.quibSavedWriting = () =>
       this.#savedAt > Math.max(this.#writtenAt, globalThis.quibTaken?.at(-1)?.at ?? 0);
