@@ -105,7 +105,7 @@ const hasPages = (session: Session): boolean => session.contents().some(isVisite
 const isVisited = ({ kind }: Contents): boolean => kind === 'guest' || kind === 'popup';
 
 /** Links in emails that confirm something, or that contain a secret. */
-const ONE_TIME_PATH = /activat|confirm|invit|unsubscri|verif|(?=\w*\d)\w{20,}/i;
+const ONE_TIME_PATH = /activat|confirm|invit|unsubscri|verif|(?=\w{0,19}\d)\w{20,}/i;
 
 /** Whether an address may work only once. If it were requested again, the site would say that the link has expired. */
 function servesOnce(address: string): boolean {
