@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { startApp } from './harness/app.ts';
-import { openTab, until } from './harness/page.ts';
+import { type App, startApp } from './harness/app.ts';
+import { openTab, type Page, until } from './harness/page.ts';
 
 const SOON = { timeout: 60_000 };
 const HANG = 'setTimeout(() => { for (;;); })';
@@ -58,6 +58,19 @@ test('a page that logs in an endless loop is interrupted before it stops the who
   await frame.until("document.querySelectorAll('.tab').length === 2");
 }, 120_000);
 
+/** Resolves once the page hangs: keys pressed before that do not count as late. */
+async function hang(app: App, page: Page, ms: number): Promise<{ ends: Promise<unknown> }> {
+  const begins = new Promise<void>((resolve) =>
+    app.protocol.listen((_method, { args }) => args?.[0]?.value === 'hangs' && resolve()),
+  );
+  await page.send('Runtime.enable');
+  const ends = page.run(
+    `console.log('hangs'); for (const end = performance.now() + ${ms}; performance.now() < end; ); 0`,
+  );
+  await begins;
+  return { ends };
+}
+
 test('shortcuts pressed while a page hangs are discarded once it responds', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Letter'] });
   const frame = await app.window();
@@ -65,18 +78,10 @@ test('shortcuts pressed while a page hangs are discarded once it responds', asyn
   const page = await app.tab('Busy');
   await page.run("document.body.innerHTML = '<input id=field>'; field.focus(); 0");
   await page.hasKeyboard();
-  // Keys pressed before the page hangs do not count as late.
-  const begins = new Promise<void>((resolve) =>
-    app.protocol.listen((_method, { args }) => args?.[0]?.value === 'stands' && resolve()),
-  );
-  await page.send('Runtime.enable');
-  const stands = page.run(
-    "console.log('stands'); for (const end = performance.now() + 4000; performance.now() < end; ); 0",
-  );
-  await begins;
+  const { ends } = await hang(app, page, 4000);
   const pressed = [page.press('Control+w'), page.press('x'), page.press('Control+Shift+w')];
   await frame.click('.tab:not(.active)');
-  await stands;
+  await ends;
   await Promise.all(pressed);
   await frame.click('.tab:not(.active)');
   await page.type('y');
@@ -85,6 +90,16 @@ test('shortcuts pressed while a page hangs are discarded once it responds', asyn
   await page.press('Control+w');
   await frame.until("document.querySelectorAll('.tab').length === 1");
 }, 60_000);
+
+test('an address opens that is typed after Ctrl+T while the page does not respond', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Busy'] });
+  const page = await app.tab('Busy');
+  await page.hasKeyboard();
+  const { ends } = await hang(app, page, 1500);
+  await Promise.all([ends, ...['Control+t', ...'beta.test/note', 'Enter'].map((key) => page.press(key))]);
+  await app.tab('beta.test/note');
+  await app.tab('Busy');
+});
 
 test('a paused page leaves its keys to the engine, but only the user can close the window', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Other'] });

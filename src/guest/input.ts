@@ -58,6 +58,8 @@ const TYPES_AHEAD_MS = 5000;
 
 /** A browser shortcut that arrives later is ignored: the page was hanging, and the user has long moved on. */
 const LATE_MS = 1000;
+/** These do no harm late, while the address that was typed after them would be lost. */
+const BEGINS_ADDRESS = new Set<string | null>(['new-tab', 'focus-omni', 'command-palette']);
 
 declare global {
   /** Takes a key that was pressed in a player's built-in controls, where it reaches no other listener. */
@@ -95,8 +97,9 @@ export function reportInput({
   let pressed = 0;
   /** Set when a shortcut arrives too late. Earlier keys were meant for what it would have opened, and are ignored. */
   let deafUntil = 0;
-  const isLate = ({ timeStamp }: Event) => performance.now() - timeStamp > LATE_MS;
-  const isVoid = (event: KeyboardEvent) => isLate(event) && !wasKept(event);
+  const isLate = ({ timeStamp }: Event, most = LATE_MS) => performance.now() - timeStamp > most;
+  const isVoid = (event: KeyboardEvent, command: string | null) =>
+    isLate(event, BEGINS_ADDRESS.has(command) ? TYPES_AHEAD_MS : LATE_MS) && !wasKept(event);
   /** Where an input method is at work. Moving the text elsewhere would tear the word apart that it is still putting together. */
   let composed: EventTarget | null = null;
   const isForAddress = ({ target }: Event) =>
@@ -144,7 +147,7 @@ export function reportInput({
     if (key === 'Process') composed = event.target;
     if (control || meta || alt || /^(F\d+|Browser.+)$/.test(key)) hearWhereItEnds(event);
     const command = shortcuts && !isKept(event) ? keyToCommand(event) : null;
-    if (event.timeStamp < deafUntil || (command && isVoid(event))) {
+    if (event.timeStamp < deafUntil || (command && isVoid(event, command))) {
       event.preventDefault();
       event.stopImmediatePropagation();
       deafUntil = Math.max(deafUntil, performance.now());
@@ -209,13 +212,15 @@ export function reportInput({
   );
   // Handles each key after all other listeners, so that the page can use it first.
   function hearLast(event: KeyboardEvent): void {
-    const isLeft = shortcuts && event.isTrusted && !event.defaultPrevented && !isVoid(event) && !isKept(event);
-    const command = isLeft ? (keyToCommand(event) ?? habitualCommand(event, isMac)) : null;
+    const isLeft = shortcuts && event.isTrusted && !event.defaultPrevented && !isKept(event);
+    const meant = isLeft ? (keyToCommand(event) ?? habitualCommand(event, isMac)) : null;
+    const command = isVoid(event, meant) ? null : meant;
     const isUsed =
       command === 'stop'
         ? escape.end() || document.querySelector(CLOSED_BY_ESCAPE) !== null
         : event.altKey && hasAccessKey(event.key);
-    if (isLeft && event.key === TOOLS_KEY) report('quib:input', 'keyDown', { key: toldKey(event) }, time(event));
+    if (isLeft && !isVoid(event, null) && event.key === TOOLS_KEY)
+      report('quib:input', 'keyDown', { key: toldKey(event) }, time(event));
     if (command && !isUsed) {
       if (command !== 'stop') event.preventDefault(); // Escape also closes whatever the page has open
       if (!isHeld(event, command)) {
