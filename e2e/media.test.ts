@@ -168,8 +168,11 @@ test('a call that was opened from a mail goes on until the user hangs up', async
   await asked;
   const loads = app.sites.visits.length;
   await frame.press('Control+N');
-  await (await app.window(1)).until("document.querySelector('.tab-list').innerText.includes('Mail')");
+  const beside = await app.window(1);
+  await beside.until("document.querySelector('.tab-list').innerText.includes('Mail')");
   await app.tab('chat.quibnet.test');
+  await beside.click('text=Mail'); // leads to the call
+  await mail.hasKeyboard();
   expect(app.sites.visits).toHaveLength(loads);
 }, 90_000);
 

@@ -7,4 +7,13 @@ export function setCalls(ids: readonly number[]): void {
   calls = ids;
 }
 
+let elsewhere: readonly string[] = [];
+
+export function setCallsElsewhere(urls: readonly string[]): void {
+  elsewhere = urls;
+}
+
+/** Whether another window has a call at this address. A second page could join it again, and many sites then end the first one. */
+export const isCallElsewhere = (url: string): boolean => elsewhere.includes(url);
+
 export const isInCall = ({ id }: GuestView): boolean => calls.includes(id);

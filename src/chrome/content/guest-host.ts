@@ -7,9 +7,9 @@ import type { PageSession } from '../../shared/guest-wire.ts';
 import { pastOf } from '../../shared/past.ts';
 import { paneRect } from '../../shared/split.ts';
 import { ask, tell } from '../host/vantle.ts';
-import { isSaved } from '../state/saved-tab.ts';
+import { isPutAway, isSaved } from '../state/saved-tab.ts';
 import { bringBackLost } from '../state/undo-close.ts';
-import { dockOf, hibernateTabs, selectTab, wakeTab } from '../state/app-model.ts';
+import { addTab, dockOf, hibernateTabs, selectTab, wakeTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { notifyInspectContentChanged } from '../state/inspect-source.ts';
 import {
@@ -27,9 +27,10 @@ import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
 import { coverPage } from './app-cover.ts';
-import { setCalls } from './calls.ts';
+import { isCallElsewhere, setCalls, setCallsElsewhere } from './calls.ts';
 import { ClosedPages } from './closed-pages.ts';
 import { pruneDockStatuses, setDockMedia } from '../state/dock-status.ts';
+import { homePage } from '../state/boot-record.ts';
 import { dropFirstGuest, isOpenedAhead } from './guest-element.ts';
 import { followFilm } from './floating-film.ts';
 import type { CreateGuestView } from './guest-view.ts';
@@ -142,6 +143,7 @@ export class GuestHost {
         setCalls(ids);
         for (const page of pages.all()) page.hear();
       }),
+      vantle.onCallsElsewhere(setCallsElsewhere),
       vantle.onMediaPlayback((entries) => setDockMedia(entries ?? [], this.#contentIds())),
       () => removeEventListener('pointerdown', notePress, true),
       () => removeEventListener('mousedown', leaveKeyboard),
@@ -175,6 +177,7 @@ export class GuestHost {
     const isShownDifferently = state.activeTabId !== before?.activeTabId || state.split !== before?.split;
     if (state.tabs === before?.tabs && !isShownDifferently && state.fullscreenTabId === before.fullscreenTabId) return;
 
+    if (this.#leavesCallElsewhere(state)) return; // the change calls this function again
     const { activeTabId, split } = state;
     const isBack = (id: string) => this.#closed.has(id) && before !== null && !tabById(before.tabs, id);
     const woken = state.tabs.find(({ id, hibernated }) => hibernated && (id === activeTabId || isBack(id)));
@@ -205,6 +208,19 @@ export class GuestHost {
     this.#liveCount = live.length;
     if (live.length > this.#options.maxLive && (isCountNew || isShownDifferently))
       this.#evicting ??= setTimeout(() => void this.#evict());
+  }
+
+  /** Goes to the window with a call instead of opening the call's page in this one, too. */
+  #leavesCallElsewhere(state: ChromeState): boolean {
+    const { store } = this.#options;
+    const { tabs, activeTabId } = state;
+    const call = tabById(tabs, activeTabId);
+    if (!call || this.#held.has(call.id) || this.#closed.has(call.id) || !isCallElsewhere(call.url)) return false;
+    const last = tabById(tabs, this.#seen?.activeTabId ?? null);
+    if (last) void tell('show-call', { url: call.url }); // otherwise, nobody has chosen it: the tab beside it was closed
+    const next = last ?? tabs.find((tab) => !isCallElsewhere(tab.url) && !isPutAway(tab));
+    store.dispatch(next ? selectTab(dockOf(state), next.id) : addTab(dockOf(state), homePage()));
+    return true;
   }
 
   #open(tabId: string, address: string): void {

@@ -1,6 +1,7 @@
 /** Shows a tab of the shared dock in another window. The tab itself never moves; only what that window shows changes. */
 import type { Window } from '../../platform/index.ts';
 import type { ChromeTab, Toast } from '../../shared/records.ts';
+import { isInCall } from '../media/index.ts';
 import { normalizeTransferTabId } from '../../shared/tab-transfer.ts';
 import {
   type CommandAnswer,
@@ -71,8 +72,13 @@ async function chooseWindow(context: ShellWindowContext, tab: ChromeTab): Promis
   return { ok: false, reason: 'destination-gone' };
 }
 
-function showTab(context: ShellWindowContext, destination: Window, { id, app }: ChromeTab): Answer {
-  const shown = context.shell.contextOf(destination);
+function showTab(context: ShellWindowContext, destination: Window, { id, app, url }: ChromeTab): Answer {
+  const { shell } = context;
+  if (shell.platform.contents.all().some((page) => page.url === url && isInCall(shell, page))) {
+    notify(context, 'Tab could not be shown', 'It is in a call, which could end if another window opened it too.');
+    return { ok: false, reason: 'in-call' };
+  }
+  const shown = shell.contextOf(destination);
   tell(destination, 'vantle:state', { activeTabId: id, activeAppId: app });
   if (shown) shown.view = { ...shown.view, activeTabId: id };
   if (destination.minimized) destination.restore();

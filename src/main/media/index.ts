@@ -25,6 +25,8 @@ const MOST_NAMES = 20;
 
 /** Whether the page is recording or in a call. */
 export const isLive = (shell: Shell, page: Contents): boolean => inUse.of(shell).isLive(page);
+/** The same, without pages that never record: many connect to others to share the load of a video. */
+export const isInCall = (shell: Shell, page: Contents): boolean => inUse.of(shell).isHeard(page);
 export const plays = (context: ShellWindowContext, page: Contents): boolean =>
   page.audible || playbackOf.of(context).entry(page.id)?.state === 'playing';
 
@@ -95,6 +97,10 @@ export const media: Capability = {
       const playback = playbackOf.of(context);
       return playback.control(playback.entry(webContentsId), action);
     },
+    'show-call': (context, { url }) => {
+      inUse.of(context.shell).show(context, String(url));
+      return null;
+    },
     'picture-in-picture': (context, { webContentsId }) => playbackOf.of(context).pictureInPicture(webContentsId),
   },
   calls: {
@@ -111,6 +117,7 @@ export const media: Capability = {
     'media.inuse': ({ page }, { video, audio, speaker }, shell) => inUse.of(shell).set(page, { video, audio, speaker }),
     'media.idle': ({ page }, _, shell) => inUse.of(shell).set(page, { video: false, audio: false, speaker: false }),
   },
+  firstLoad: (context) => inUse.of(context.shell).tellElsewhere(context),
   guestAttached: (context, guest) => playbackOf.of(context).follow(guest),
   focusChanged({ shell, shellContentsId }, focused) {
     if (focused) mediaKeys.of(shell).focus(shellContentsId);

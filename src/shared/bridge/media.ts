@@ -45,11 +45,15 @@ export const mediaBridge = {
     >({ from: everyWindow }),
     /** The pages of this window, most recently updated first. */
     'media-control-list': request<() => MediaEntry[]>({ from: everyWindow }),
+    /** Goes to a call in another window. */
+    'show-call': request<(call: { url: string }) => null>({ from: everyWindow }),
     'picture-in-picture': request<(page: { webContentsId?: number }) => PictureInPictureResult>({ from: everyWindow }),
   },
   events: {
     'vantle:media-playback': state<[playing: MediaEntry[]]>('list'),
     /** The pages of this window that are in a call. */
     'vantle:calls': state<[webContentsIds: number[]]>('list'),
+    /** The addresses of calls in other windows of the same identity. */
+    'vantle:calls-elsewhere': state<[urls: string[]]>('list'),
   },
 };
