@@ -139,8 +139,14 @@ test('an editor from another site inside a page is asked too before typed text i
     onbeforeunload = null;
     const canvas = document.createElement('canvas');
     canvas.getContext('2d').fillRect(0, 0, 9, 9);
-    new MediaRecorder(canvas.captureStream()).start();
+    globalThis.recorder = new MediaRecorder(canvas.captureStream());
+    recorder.start();
   }`);
+  await page.press('Control+w');
+  await asksToLeave(frame);
+  await frame.press('Escape');
+  await frame.until("!document.querySelector('.page-dialog')");
+  await inner.run('new Promise((resolve) => { recorder.onstop = () => resolve(0); recorder.stop(); })');
   await page.press('Control+w');
   await asksToLeave(frame);
 });

@@ -90,10 +90,13 @@ export function guardWork(): void {
   });
 }
 
-/** In a frame. Frames that belong to the site around them are asked by it. */
+/**
+ * In a frame. Frames that belong to the site around them are asked by it. A closed tab does not keep a page whose microphone is on, and so a
+ * recording counts even if it has ended.
+ */
 export function guardFrame(): void {
   globalThis.quibFrameMinds = () =>
-    !isWithinReach(window.parent) && (objects(window) || unsavedRecordings().includes('running'));
+    !isWithinReach(window.parent) && (objects(window) || unsavedRecordings().length > 0);
 }
 
 const isWithinReach = (view: Window): boolean => {
