@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startApp } from './harness/app.ts';
+import { CALM, startApp } from './harness/app.ts';
 import { type Page, until } from './harness/page.ts';
 
 const ask = (page: Page, channel: string, payload: object = {}) =>
@@ -66,8 +66,14 @@ test("an app can install a tool and open a terminal with the user's consent", as
   notes = await app.tab('notes.quibnet.test');
   const back = await app.page('/blank.html');
   await back.until("document.querySelector('.xterm-rows') !== null");
-  await ask(notes, 'terminal.write', { id, data: 'clear; echo still $kept\r' });
+  await ask(notes, 'terminal.write', { id, data: 'clear; sh -c "echo still $kept; sleep 1000"\r' });
   await back.until(`${screen}.includes('still 42')`);
+
+  await back.click('#close');
+  const stops = await app.page('/blank.html', '“sh” is still running');
+  await stops.run(CALM);
+  await stops.click('text=Keep open');
+  await until(async () => (await app.questions()) === 1, 'the end of the question');
 
   await ask(notes, 'terminal.close', { id });
   await until(async () => (await app.questions()) === 0, 'the end of the window');

@@ -24,6 +24,7 @@ export type OpenOwnWindow = <Contract extends WindowContract>(
     height: number;
     resizable?: boolean;
     lasting?: boolean;
+    mayClose?: SmallWindowOptions['mayClose'];
     parent?: Window | null | undefined;
     manner?: SmallWindowOptions['manner'];
     /** Closes the window when aborted, and keeps it from opening: then there is an error (see `unlessAborted`). */

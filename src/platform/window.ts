@@ -108,6 +108,8 @@ export type SmallWindowOptions = {
   resizable?: boolean;
   /** Returns if the engine has to restart, with its page loaded again. Others close. */
   lasting?: boolean;
+  /** Asked when the user closes the window; false keeps it open. */
+  mayClose?: (() => Promise<boolean>) | undefined;
 };
 
 export interface SmallWindow extends Window {

@@ -197,6 +197,8 @@ export type SmallWindowContent = {
   manner: 'holds' | 'beside' | 'quiet';
   /** The user has asked for something and writes nowhere else: the first letter is for the question. */
   isAwaited: boolean;
+  /** The main process decides whether the user may close the window. */
+  asksToClose: boolean;
 };
 export type SmallWindowScript = (
   send: (channel: string, ...args: unknown[]) => void,

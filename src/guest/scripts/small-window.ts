@@ -10,7 +10,7 @@ import { installHost } from '../host.ts';
 /** Shortcuts of text fields, the only ones of the engine's that we allow here. */
 const EDITS = ['a', 'c', 'v', 'x', 'y', 'z', 'ArrowLeft', 'ArrowRight', 'Backspace', 'Delete', 'Home', 'End'];
 
-const run: PageScripts['small-window'] = ({ title, body, style, theme, manner, isAwaited }) => {
+const run: PageScripts['small-window'] = ({ title, body, style, theme, manner, isAwaited, asksToClose }) => {
   installHost();
   const send: Parameters<SmallWindowScript>[0] = (channel, ...args) => quibHost.send(SMALL_WINDOW, channel, ...args);
   const on: Parameters<SmallWindowScript>[1] = (channel, listener) =>
@@ -18,6 +18,7 @@ const run: PageScripts['small-window'] = ({ title, body, style, theme, manner, i
       if (called === channel) listener(...args);
     });
   for (const type of ['keydown', 'keyup'] as const) addEventListener(type, correctTime, true);
+  if (asksToClose) addEventListener('beforeunload', (event) => event.preventDefault());
   if (manner === 'quiet') passKeys((key) => send('typed', key));
   if (manner === 'beside') passText((key) => send('typed', key), isAwaited);
   addEventListener('keydown', (event) => {

@@ -68,12 +68,14 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
   checkShell(caller, shell);
   const { cmd, title = cmd ? `${cmd} — Terminal` : 'Terminal' } = options;
   if (cmd) await whenToolReady(binariesRoot(), cmd);
+  const id = randomUUID();
   const window = await shell.platform.openWindow<Terminal>('terminal', {
     title,
     width: WIDTH,
     height: HEIGHT,
     resizable: true,
     lasting: true, // what runs in it must not end with the engine
+    mayClose: () => mayStop(shell, id, options),
     given: null,
   });
   try {
@@ -84,19 +86,13 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
   }
   const ready = Promise.withResolvers<void>();
   const exited = Promise.withResolvers<number | null>();
-  const session: Session = {
-    id: randomUUID(),
-    owner: ownerOf(caller),
-    window,
-    program: null,
-    exited: exited.promise,
-  };
-  sessions.of(shell).set(session.id, session);
+  const session: Session = { id, owner: ownerOf(caller), window, program: null, exited: exited.promise };
+  sessions.of(shell).set(id, session);
   const mayRun = ({ process }: OriginGrant) => process.includes('bash');
   const forget = endWithoutRight(shell, caller.origin, mayRun, () => window.close());
   void window.answer.then(() => {
     forget();
-    sessions.of(shell).delete(session.id);
+    sessions.of(shell).delete(id);
     ready.resolve();
     if (session.program) void session.program.hangUp();
     else exited.resolve(null);
@@ -142,6 +138,26 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
     if (window.window.destroyed) void program.hangUp();
   }
   return session;
+}
+
+/** Asks before a program is stopped that runs in the terminal. The shell itself is no loss. */
+async function mayStop(shell: Shell, id: string, { cmd, args = [] }: Options): Promise<boolean> {
+  const { program, window } = sessions.of(shell).get(id) ?? {};
+  const isShell = !cmd || (/sh$/.test(cmd) && args.length === 0);
+  const job = program && (isShell ? await program.job() : cmd);
+  if (!job) return true;
+  const answer = await shell.platform.dialogs
+    .messageBox({
+      type: 'warning',
+      message: 'Close the terminal?',
+      detail: `“${job}” is still running and will stop.`,
+      buttons: ['Keep open', 'Close'],
+      defaultId: 0,
+      cancelId: 0,
+      parent: window?.window ?? null,
+    })
+    .catch(() => 0); // the window has closed
+  return answer === 1;
 }
 
 async function start(

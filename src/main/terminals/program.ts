@@ -1,6 +1,6 @@
 /** A program behind a text screen. It never writes faster than the screen can show, so keys are always answered at once. */
 import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs';
-import { delimiter, isAbsolute, join, resolve } from 'node:path';
+import { basename, delimiter, isAbsolute, join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { TerminalSize } from '../../windows/terminal/contract.ts';
 import { runningPrograms } from '../base/process-table.ts';
@@ -31,6 +31,8 @@ export type Program = {
   forget(): void;
   /** Ends the program as if its terminal was closed. Programs meant to survive that, as with "nohup", keep running. */
   hangUp(): Promise<void>;
+  /** The name of a program that runs in it, apart from its shell; "" if there is none. */
+  job(): Promise<string>;
 };
 
 /** The program is paused when more characters than this have not been shown yet. */
@@ -135,6 +137,14 @@ export async function startProgram({
       goOn();
     },
     hangUp,
+    async job() {
+      const front = basename(child.process);
+      if (![command, program].some((own) => basename(own) === front)) return front;
+      if (confined) return ''; // it has its own helpers
+      const running = await runningPrograms();
+      const behind = running.find((one) => one.session === pid && one.pid !== pid && !ignoresHangUp(one.pid));
+      return behind ? nameOf(behind.pid) : '';
+    },
   };
 }
 
@@ -177,6 +187,14 @@ function end(pid: number): void {
     process.kill(pid, 'SIGKILL');
   } catch {
     /* the program has gone already */
+  }
+}
+
+function nameOf(pid: number): string {
+  try {
+    return readFileSync(`/proc/${pid}/comm`, 'utf8').trim();
+  } catch {
+    return ''; // it has just ended
   }
 }
 

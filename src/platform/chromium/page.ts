@@ -354,7 +354,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       case 'Runtime.consoleAPICalled':
         return this.emit('console', consoleLine(params, sessionId === this.target?.sessionId));
       case 'Page.javascriptDialogOpening':
-        return this.kind === 'chrome' ? this.#objected(params) : void this.#asks(sessionId, params);
+        return this.kind === 'chrome' || this.kind === 'small'
+          ? this.#objected(params)
+          : void this.#asks(sessionId, params);
       case 'Tracing.dataCollected':
       case 'Tracing.tracingComplete':
         return this.#processes.heard(method, params);

@@ -14,7 +14,7 @@ import type { Launch } from './windows.ts';
 
 /** The page includes its content each time it loads, since reloads can't be reliably prevented. */
 export function prepareSmall(
-  { title, body, style = '', script = '', manner = 'holds', awaitedBy }: SmallWindowOptions,
+  { title, body, style = '', script = '', manner = 'holds', awaitedBy, mayClose }: SmallWindowOptions,
   theme: 'light' | 'dark',
   scriptText: ScriptText,
 ): Launch {
@@ -25,6 +25,7 @@ export function prepareSmall(
     theme,
     manner,
     isAwaited: Boolean(awaitedBy),
+    asksToClose: mayClose !== undefined,
   };
   // Wrapped in a function so that the script can access nothing of ours but these two names.
   const source = `${scriptText('small-window', content)}((send, on) => {\n${script}\n});`;
@@ -43,19 +44,27 @@ export function prepareSmall(
 /** `opened`: how many windows there have been. */
 export function connectSmall(
   window: EngineWindow,
-  { parent, manner = 'holds', signal }: Pick<SmallWindowOptions, 'parent' | 'manner' | 'signal'>,
+  { parent, manner = 'holds', signal, mayClose }: Pick<SmallWindowOptions, 'parent' | 'manner' | 'signal' | 'mayClose'>,
   channels: PageChannels,
   opened: () => number,
   typed = (_key: TimedKey): void => {},
 ): SmallWindow {
   const listeners = new Set<(channel: string, ...args: unknown[]) => void>();
   let early: [string, ...unknown[]][] | null = []; // messages sent before the opener could add a listener
+  let isAsking = false;
+  const closeForUser = async () => {
+    if (isAsking) return;
+    isAsking = true;
+    if (!mayClose || (await mayClose())) window.close();
+    isAsking = false;
+  };
+  window.on('close-refused', () => void closeForUser()); // by the desktop
   // The engine identifies the sender, so no other page, not even of the same origin, can impersonate this window.
   const off = channels.listen(
     SMALL_WINDOW,
     ({ contents, frame }) => contents === window.frame && frame.top,
     (_sender, channel, ...args) => {
-      if (channel === 'close-window') return window.close();
+      if (channel === 'close-window') return void closeForUser();
       if (channel === 'typed') {
         typed(args[0] as TimedKey);
         return window.emit('typed', args[0] as TimedKey);
