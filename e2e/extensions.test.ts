@@ -113,6 +113,7 @@ test("an extension's button opens its popup, and the list explains its permissio
   await frame.click('[aria-label="Press me"]');
   await (await app.tab('popup.html')).click('text=Settings');
   await frame.until(`${isClosed} && document.body.innerText.includes('How to press')`);
+  await frame.until("document.querySelector('[data-id=address]').innerText === 'Extension · Button'");
   const settings = await app.tab('settings.html');
   const isWhole = 'document.images[0]?.naturalWidth > 0';
   await settings.until(isWhole);

@@ -13,7 +13,8 @@ import { appTile, badgeText } from '../ui/app-tile.ts';
 import { isTouchPointer } from '../ui/drag.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { type Load, loadText } from '../ui/metrics.ts';
-import { pageName, prettyUrl } from '../ui/omni.ts';
+import { pageName } from '../ui/omni.ts';
+import { AddressText } from '../ui/site-address.tsx';
 import { isSecondPress } from '../ui/overlay/focus.ts';
 import { StatusPips } from '../ui/status-pips.tsx';
 import { TileIcon } from '../ui/tile-icon.tsx';
@@ -104,7 +105,7 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
           {title}
         </span>
         <span className="cut row-about" dir="ltr">
-          {prettyUrl(page.url)}
+          <AddressText url={page.url} />
         </span>
       </span>
       {pane ? (

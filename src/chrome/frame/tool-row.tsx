@@ -30,8 +30,7 @@ import { isUnsafe, onUnverifiedHosts } from '../state/unsafe-sites.ts';
 import { useCommand } from '../state/use-command.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { withKeys } from '../ui/keys.ts';
-import { prettyUrl } from '../ui/omni.ts';
-import { SiteAddress } from '../ui/site-address.tsx';
+import { SiteAddress, useAddressText } from '../ui/site-address.tsx';
 import { useBusy } from '../ui/use-busy.ts';
 import { useDock } from '../ui/use-dock.ts';
 import { ActionBar } from './action-bar.tsx';
@@ -49,6 +48,7 @@ export function UrlButton() {
   const failed = useSyncExternalStore(subscribeTrouble, () => failedAddress(tab?.id ?? null));
   const address = failed ?? tab?.goingTo ?? tab?.url;
   const url = address && address !== 'about:blank' ? address : '';
+  const text = useAddressText(url);
   const unsafe = useSyncExternalStore(onUnverifiedHosts, () => isUnsafe(url)) && failed === null;
   const isProven = url.startsWith('https://') && !unsafe && failed === null && !tab?.goingTo;
   const Glyph = pdf ? FileText : !url ? Search : isProven ? Lock : Globe;
@@ -60,9 +60,7 @@ export function UrlButton() {
         data-id="address"
         onClick={() => openAddress(dispatch)}
         data-tip={pdf ? `${pdf.filename} — open in the built-in PDF viewer` : `${withKeys(PROMPT, 'command-palette')}`}
-        aria-label={
-          pdf ? `Open ${pdf.filename}` : url ? `${PROMPT}: ${unsafe ? 'Not secure ' : ''}${prettyUrl(url)}` : PROMPT
-        }
+        aria-label={pdf ? `Open ${pdf.filename}` : url ? `${PROMPT}: ${unsafe ? 'Not secure ' : ''}${text}` : PROMPT}
       >
         {busy ? <span className="spinner" role="img" aria-label="Loading" /> : <Glyph size={13} aria-hidden />}
         {pdf ? (

@@ -9,18 +9,20 @@ export function useSiteName(address: string): SiteName | null {
   return siteName(address);
 }
 
-/** The name of the extension that the page belongs to. Its address says nothing to people. */
-function useExtensionName(address: string): string | undefined {
+/** An address in one piece. That of an extension's page says nothing to people, so its name stands there instead. */
+export function useAddressText(address: string): string {
   const id = /^quib-ext:\/\/([^/?#]+)/i.exec(address)?.[1];
-  return useStore(({ extensions }) => id && extensions.installed.find((one) => one.id === id)?.name);
+  const extension = useStore(({ extensions }) => id && extensions.installed.find((one) => one.id === id)?.name);
+  return extension ? `Extension · ${extension}` : prettyUrl(address);
 }
+
+export const AddressText = ({ url }: { url: string }) => useAddressText(url);
 
 /** An address whose registered domain is highlighted and never cut off, however little room there is. */
 export function SiteAddress({ url }: { url: string }) {
   const name = useSiteName(url);
-  const extension = useExtensionName(url);
-  const text = extension ? `Extension · ${extension}` : prettyUrl(url);
-  if (!name) return <span className="cut">{text}</span>;
+  const text = useAddressText(url);
+  if (!name || /^quib-ext:/i.test(url)) return <span className="cut">{text}</span>;
   const { before, domain, after } = shownSite(name);
   const host = before + domain + after;
   const rest = text.startsWith(host) ? text.slice(host.length) : '';
