@@ -226,7 +226,8 @@ test('each window has its own split, and a new one shows the tab it was opened f
   const { activeTabId: tabId } = await load(secret);
   expect(await opened(secret, { tabId: tabId! })).toEqual({ activeTabId: tabId, split: null, privateWindow: true });
   expect(shell.windows.ofIdentity('p1')).toHaveLength(2);
-  expect(await opened(secret)).toMatchObject({ privateWindow: false });
+  const { activeTabId: added, privateWindow } = await opened(secret);
+  expect([privateWindow, [left, right].includes(added!)]).toEqual([false, false]); // not the page that the owner has open
 });
 
 test('a private window leaves no files behind', async () => {

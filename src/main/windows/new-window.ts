@@ -1,19 +1,23 @@
 /** New windows as the keys and menus of an open one ask for them. */
 import { createPrivateSessionId, DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import type { Window } from '../../platform/index.ts';
+import { homeUrl } from '../../shared/settings.ts';
 import type { ShellOpenOptions, ShellWindowContext } from '../shell/index.ts';
 
 type Manner = Pick<ShellOpenOptions, 'quiet'>;
 
 export const NEW_WINDOW_SIZE = { width: 1280, height: 820 };
 
-/** Opens another window of the same identity. From a private window, opens a regular one of the same account. */
+/**
+ * Opens another window of the same identity. From a private window, opens a regular one of the same account with a new tab: whoever may use
+ * the private window has no business with the page that the account's owner has open.
+ */
 export function openNewWindow(
   { shell, isPrivate, identity: { accountId, mark } }: ShellWindowContext,
   manner: Manner = {},
 ): Window {
   const isProfile = accountId !== DEFAULT_LOCAL_ID && shell.accounts.byLocalId(accountId) !== null;
-  const whose = isPrivate ? isProfile && { profileId: accountId } : mark;
+  const whose = isPrivate ? { initialUrl: homeUrl(shell.settings), ...(isProfile && { profileId: accountId }) } : mark;
   return shell.openUnifiedShell({ forceNew: true, ...manner, ...whose });
 }
 
