@@ -184,7 +184,7 @@ export class App implements AsyncDisposable {
   async windows(): Promise<string[]> {
     const targets = await this.#targets();
     const open = targets
-      .filter(({ type, url }) => (type === 'app' || type === 'page') && /^isolated-app:.*\/chrome\.html$/.test(url))
+      .filter(({ type, url }) => (type === 'app' || type === 'page') && /^isolated-app:.*\/chrome\.html\b/.test(url))
       .map(({ targetId }) => targetId as string);
     this.#windows = [
       ...this.#windows.filter((id) => open.includes(id)),

@@ -15,6 +15,10 @@ const PORT_WAIT_MS = 4000;
 /** A slow site must not delay the frame. */
 const PAGE_WAIT_MS = 100;
 
+// Screen readers on Linux read a new document aloud from its top, and meanwhile take letters that are typed in a page for commands. They
+// don't if it was opened at a place in it.
+history.replaceState(null, '', '#window');
+
 const frame = pageBegins().then(() => import('./start-frame.tsx'));
 awaitShellPort();
 openFirstPage();
