@@ -236,7 +236,7 @@ export class App implements AsyncDisposable {
 
   /** Number of open prompts. Most of them block the window they belong to. */
   async questions(): Promise<number> {
-    return (await this.#targets()).filter(({ type, url }) => type === 'app' && url.endsWith('/blank.html')).length;
+    return (await this.#targets()).filter(({ type, url }) => type === 'app' && /\/blank\.html\b/.test(url)).length;
   }
 
   /** The open prompt, once it accepts clicks. */

@@ -16,6 +16,7 @@ type Order = { name: string } & (
 );
 
 const run: PageScripts['page-window'] = ({ token, src, partition }: EmbeddedPage) => {
+  history.replaceState(null, '', '#window'); // so that screen readers leave letters to the page, as in `src/chrome/main.ts`
   const wishes = new Map<number, NewWindowEvent['window']>();
   const logins = new Map<number, LoginWanted['answer']>();
   const elements = new Map<string, HTMLElement>(); // the engine removes the name
