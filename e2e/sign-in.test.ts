@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { signIn as enterName } from './harness/accounts.ts';
 import { type App, startApp } from './harness/app.ts';
-import type { Page } from './harness/page.ts';
+import { openTab, type Page } from './harness/page.ts';
 
 const patient = { timeout: 30_000 };
 
@@ -56,8 +56,14 @@ test('when signed out, the sign-in page opens first, then the requested address'
   await signIn(app, 'Ada');
   const last = await app.window();
   expect(logFiles(app)).toContain('alpha.test');
+  await openTab(last, 'alpha.test/leave');
+  const letter = await app.tab('/leave');
+  await letter.click('input');
+  await letter.type('Dear Bob');
   await last.click('[data-id=sidebar-account]');
   await last.click('text=Sign out and delete my data…');
+  await last.until("document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?')");
+  await last.click('text=Leave'); // before "Delete", after which the user may walk away
   const exited = once(app.main, 'exit');
   await (await app.question()).click('text=Delete');
   await exited;

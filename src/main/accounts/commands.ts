@@ -53,7 +53,11 @@ export const accountCommands: Commands = {
     confirmed: ({ shell }, { id }) => deleteData(shell, String(id ?? '')),
   },
   'accounts-leave': {
-    question: ({ shell, localId }) => ({ names: nameOf(shell.accounts.byLocalId(localId)) }),
+    // Pages ask first: whoever has chosen "Delete" may walk away from this computer.
+    question: async ({ shell, localId }) =>
+      (await mayClose(shell, shell.windows.ofAccount(localId)))
+        ? { names: nameOf(shell.accounts.byLocalId(localId)) }
+        : { answer: STAYS },
     confirmed: ({ shell, localId }) => leave(shell, localId),
   },
   'refresh-account': ({ shell, localId }) => refreshAccount(shell, true, localId).then(() => ({ ok: true })),
@@ -76,21 +80,24 @@ async function quibToken({ shell, contentSession }: ShellWindowContext): Promise
 }
 
 type SignedOut = CommandAnswer<'accounts-sign-out'>;
+const STAYS = { ok: false as const, error: 'A page can’t be closed yet.' };
 /** By local id. A second sign-out at the same time would leave neither a window nor the sign-in page. */
 const signOuts = perShell(() => new Map<string, Promise<SignedOut>>());
 
-export async function signOut(shell: Shell, entry: AccountEntry | null): Promise<SignedOut> {
+/** `mayLeave`: whether the pages may close, if that is already known. */
+export async function signOut(shell: Shell, entry: AccountEntry | null, mayLeave = false): Promise<SignedOut> {
   if (!entry) return { ok: false, error: 'That account is not signed in.' };
   const running = signOuts.of(shell);
-  const ended = running.get(entry.localId) ?? endSignIn(shell, entry).finally(() => running.delete(entry.localId));
+  const ended =
+    running.get(entry.localId) ?? endSignIn(shell, entry, mayLeave).finally(() => running.delete(entry.localId));
   running.set(entry.localId, ended);
   return ended;
 }
 
-async function endSignIn(shell: Shell, entry: AccountEntry): Promise<SignedOut> {
+async function endSignIn(shell: Shell, entry: AccountEntry, mayLeave: boolean): Promise<SignedOut> {
   const { accounts, windows } = shell;
   const { localId, userId } = entry;
-  if (!(await mayClose(shell, windows.ofAccount(localId)))) return { ok: false, error: 'A page can’t be closed yet.' };
+  if (!mayLeave && !(await mayClose(shell, windows.ofAccount(localId)))) return STAYS;
   await Promise.all(windows.ofAccount(localId).map((window) => savePages(shell, window)));
   await removeSignIn(shell, localId);
   accounts.signOut(userId);
@@ -116,7 +123,7 @@ async function leave(shell: Shell, localId: string): Promise<CommandAnswer<'acco
   const closed = windows
     .ofAccount(localId)
     .map((window) => new Promise<void>((resolve) => window.once('closed', () => resolve())));
-  const isOut = await signOut(shell, accounts.byLocalId(localId));
+  const isOut = await signOut(shell, accounts.byLocalId(localId), true);
   if (!isOut.ok) return isOut;
   await Promise.all(closed);
   const outcome = await deleteData(shell, localId);

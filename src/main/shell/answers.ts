@@ -19,7 +19,10 @@ export type ToConfirm<Given = unknown> = { names?: string } | { answer: Given } 
 
 /** For commands declared as confirmed: the dispatcher calls `question`, asks the user, and then calls `confirmed`. */
 type ConfirmedAnswer<Entry> = {
-  question(context: ShellWindowContext, sent: Received<Entry>): ToConfirm<AnswerOf<Entry>>;
+  question(
+    context: ShellWindowContext,
+    sent: Received<Entry>,
+  ): ToConfirm<AnswerOf<Entry>> | Promise<ToConfirm<AnswerOf<Entry>>>;
   confirmed: Answer<Entry>;
 };
 

@@ -15,7 +15,7 @@ type Entry = { rule: AnyRule; confirm?: Confirmation };
 type Answer = (context: ShellWindowContext, sent: object, whole: unknown) => unknown;
 type Answers = Map<
   string,
-  Answer | { question(context: ShellWindowContext, sent: object): ToConfirm; confirmed: Answer }
+  Answer | { question(context: ShellWindowContext, sent: object): ToConfirm | Promise<ToConfirm>; confirmed: Answer }
 >;
 
 const commands = perShell(({ capabilities }) => answersOf(capabilities, 'commands'));
@@ -77,7 +77,7 @@ async function answer(
   if (!answering) return rule.absent;
   const sent = fields(argument);
   if (typeof answering === 'function') return answering(context, sent, argument);
-  const question = answering.question(context, sent);
+  const question = await answering.question(context, sent);
   if (question && 'answer' in question) return question.answer;
   if (question && !(await isConfirmed(context, confirm!, question))) {
     warn(`${name} declined at the native confirmation`, { event: 'vantle-destructive-declined', command: name });
