@@ -29,7 +29,7 @@ import type { ChromeState } from '../state/types.ts';
 import { coverPage } from './app-cover.ts';
 import { isCallElsewhere, setCalls, setCallsElsewhere } from './calls.ts';
 import { ClosedPages } from './closed-pages.ts';
-import { pruneDockStatuses, setDockMedia } from '../state/dock-status.ts';
+import { pruneDockStatuses, setDockMedia, subscribeDockStatus } from '../state/dock-status.ts';
 import { homePage } from '../state/boot-record.ts';
 import { dropFirstGuest, isOpenedAhead } from './guest-element.ts';
 import { followFilm } from './floating-film.ts';
@@ -144,6 +144,7 @@ export class GuestHost {
         for (const page of pages.all()) page.hear();
       }),
       vantle.onCallsElsewhere(setCallsElsewhere),
+      subscribeDockStatus(() => this.#checkQuestions()),
       vantle.onMediaPlayback((entries) => setDockMedia(entries ?? [], this.#contentIds())),
       () => removeEventListener('pointerdown', notePress, true),
       () => removeEventListener('mousedown', leaveKeyboard),
@@ -347,6 +348,11 @@ export class GuestHost {
     }
   }
 
+  /** Questions that come up, or that the user has just left, hold up other pages of their sites. */
+  #checkQuestions(): void {
+    for (const { page } of this.#held.values()) if (page.shown) this.#checkWaiting(page);
+  }
+
   /** Says where the question is that holds the page up, unless it is in sight. */
   #checkWaiting(page: TabPage): void {
     const { tabId, view } = page;
@@ -373,6 +379,7 @@ export class GuestHost {
     clearTimeout(this.#picturing);
     if (before) this.#mru = touchMru(this.#mru, before); // it was in use until now, after any tabs opened from it
     if (!tabId) return;
+    requestAnimationFrame(() => this.#checkQuestions()); // once the other tab is out of sight
     this.#mru = touchMru(this.#mru, tabId);
     this.#picturing = setTimeout(() => this.#thumbs.capture(tabId), PICTURE_DELAY_MS);
     const page = this.#held.get(tabId)?.page;
