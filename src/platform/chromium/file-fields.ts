@@ -27,7 +27,8 @@ const ANY = { name: 'All files', extensions: ['*'] };
 /** Pages can ask for all types of a group at once. */
 const GROUPS: Record<string, string[]> = {
   image: ['png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'svg', 'bmp', 'heic', 'tif', 'tiff'],
-  audio: ['mp3', 'm4a', 'aac', 'ogg', 'opus', 'wav', 'flac'],
+  // Pages save what they record as "webm", with and without pictures.
+  audio: ['mp3', 'm4a', 'aac', 'ogg', 'oga', 'opus', 'webm', 'weba', 'wav', 'aiff', 'flac', 'mid'],
   video: ['mp4', 'm4v', 'webm', 'mkv', 'mov', 'avi', 'ogv'],
 };
 
