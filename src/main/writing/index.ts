@@ -268,8 +268,9 @@ function keep(
   const known = before?.page === page && !before.isLeft ? before : null;
   const isSent = known?.isSent === true; // the last words are told on the way
   const isSame = known !== null && fields.every(({ value }, index) => value === known.fields[index]?.value);
-  const member = memberOf(context, page.url);
-  const title = page.posted ? page.title : fields.some(isWaiting) ? before?.title : undefined;
+  const isOlder = fields.some(isWaiting);
+  const member = (isOlder && before?.member) || memberOf(context, page.url); // the page may be the login where someone else signs in
+  const title = page.posted ? page.title : isOlder ? before?.title : undefined;
   const letter: Letter = {
     page,
     url: page.url,
