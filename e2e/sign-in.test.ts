@@ -119,6 +119,7 @@ test('after any kind of crash, signed-in users stay signed in and signed-out use
   const greets = async () => (await app.tab(home)).until("document.querySelector('h1')?.innerText.includes('Ada')");
 
   await signIn(app, 'Ada');
+  await expect.poll(() => app.read('own-sign-in.json'), patient).not.toBeNull(); // the service has said who it is
   await expect.poll(isWritten, { timeout: 20_000 }).toBe(true); // on its own, the engine takes half a minute
   await cutOff();
   await greets();
