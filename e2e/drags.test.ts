@@ -140,7 +140,7 @@ test('a tab dragged to another window opens there', async () => {
   const source = await app.window();
   await source.press('Control+n');
   const target = await app.window(1);
-  await target.find('.tab[data-drag-id="t12"]');
+  await target.find('.tab[data-drag-id="t35"]'); // close to its new tab
 
   // System drag and drop stops at the edge of a page under test, so we pass its data on ourselves.
   await source.send('Input.setInterceptDrags', { enabled: true });
@@ -156,7 +156,7 @@ test('a tab dragged to another window opens there', async () => {
     { x: x - 15, y: y + 12 },
     async () => {
       const data = await carried;
-      const list = await target.find('.tab[data-drag-id="t11"]');
+      const list = await target.find('.tab[data-drag-id="t35"]');
       for (const type of ['dragEnter', 'dragOver', 'drop'])
         await target.send('Input.dispatchDragEvent', { type, ...list, data });
     },

@@ -254,9 +254,9 @@ function followNavigationKeys(context: ShellWindowContext): void {
     const next = nextWindow.of(context);
     const other = next && shell.contextOf(next.win);
     if (!other) return send('vantle:typed', typed);
-    // Text typed right after opening a window is an address. It gets its own tab, because this window still shows the other one.
+    // As in a new tab, text typed right after opening a window is an address.
     if (!next.isTyped && !beginsText(typed.key)) return;
-    if (!next.isTyped) other.send('vantle:run-command', 'new-tab', false);
+    if (!next.isTyped) other.send('vantle:run-command', 'focus-omni', false);
     next.isTyped = true;
     other.send('vantle:typed', typed);
   });

@@ -9,16 +9,16 @@ type Manner = Pick<ShellOpenOptions, 'quiet'>;
 export const NEW_WINDOW_SIZE = { width: 1280, height: 820 };
 
 /**
- * Opens another window of the same identity. From a private window, opens a regular one of the same account with a new tab: whoever may use
- * the private window has no business with the page that the account's owner has open.
+ * Opens another window with a new tab for the same identity, or from a private window for the account that it belongs to. The page in front
+ * would be loaded a second time: people would send its form twice, and write in it what they mean for the address field.
  */
 export function openNewWindow(
   { shell, isPrivate, identity: { accountId, mark } }: ShellWindowContext,
   manner: Manner = {},
 ): Window {
   const isProfile = accountId !== DEFAULT_LOCAL_ID && shell.accounts.byLocalId(accountId) !== null;
-  const whose = isPrivate ? { initialUrl: homeUrl(shell.settings), ...(isProfile && { profileId: accountId }) } : mark;
-  return shell.openUnifiedShell({ forceNew: true, ...manner, ...whose });
+  const whose = isPrivate ? isProfile && { profileId: accountId } : mark;
+  return shell.openUnifiedShell({ forceNew: true, initialUrl: homeUrl(shell.settings), ...manner, ...whose });
 }
 
 /** A private tab exists only in its own session, so the window joins that session. */
