@@ -64,11 +64,19 @@ function preferences(profile: string): (() => void)[] {
   return change(file, known, wanted);
 }
 
-/** The engine's own task manager, in the menu of the window's edge, lists the pages of all accounts. It can't end them. */
+/**
+ * The engine's own task manager, in the menu of the window's edge, lists the pages of all accounts. It can't end them, and shows no titles
+ * unless someone brings that column back until the next start.
+ */
 function harmlessTaskManager(profile: string): (() => void)[] {
   const file = join(profile, 'Local State');
   const known = settingsIn(file);
-  return change(file, known, { ...known, task_manager: inside(known.task_manager, { end_process_enabled: false }) });
+  const columns = (known.task_manager as Known)?.column_visibility;
+  const wanted = {
+    end_process_enabled: false,
+    column_visibility: inside(columns, { IDS_TASK_MANAGER_TASK_COLUMN: false }),
+  };
+  return change(file, known, { ...known, task_manager: inside(known.task_manager, wanted) });
 }
 
 function settingsIn(file: string): Record<string, unknown> {
