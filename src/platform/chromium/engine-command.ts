@@ -5,7 +5,8 @@
 import { existsSync, readFileSync, statfsSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { EngineError } from '../errors.ts';
-import { DESKTOP_FOLDER, NO_TOOLS_FOLDER, WAYLAND_SETTINGS } from './engine-profile.ts';
+import { DESKTOP_FOLDER, NO_TOOLS_FOLDER, TOOLKIT_MODULE, WAYLAND_SETTINGS } from './engine-profile.ts';
+import { hasModule, MODULES } from './toolkit-module.ts';
 
 export type EngineOptions = {
   /** Folder of the engine's own profile. */
@@ -28,6 +29,11 @@ export function startScript(options: EngineOptions): string {
       ? [
           `export XDG_CONFIG_HOME=${quoted(join(profile, DESKTOP_FOLDER))}`,
           `export DCONF_PROFILE=${quoted(join(profile, DESKTOP_FOLDER, WAYLAND_SETTINGS))}`,
+          ...(hasModule
+            ? [
+                `export ${MODULES}=${quoted(join(profile, DESKTOP_FOLDER, TOOLKIT_MODULE))}"\${${MODULES}:+:$${MODULES}}"`,
+              ]
+            : []),
           `export PATH=${quoted(join(profile, NO_TOOLS_FOLDER))}:"$PATH"`,
           // For what the engine draws with the desktop's toolkit.
           ...(lastTheme(profile) === 'dark' ? ['export GTK_THEME="${GTK_THEME-Adwaita:dark}"'] : []),

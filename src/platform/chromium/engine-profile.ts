@@ -19,6 +19,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { WINDOW_COLOR } from '../../shared/window-color.ts';
 import { EngineError } from '../errors.ts';
+import { placeModule } from './toolkit-module.ts';
 
 /**
  * When asked to exit, the engine writes pending data, which takes seconds on a busy machine. After this time it is considered hung and
@@ -29,6 +30,8 @@ export const LEAVING_MS = 8000;
 export const DESKTOP_FOLDER = 'desktop-config';
 /** In that folder: where the engine finds the desktop's settings under Wayland. */
 export const WAYLAND_SETTINGS = 'vantle-dconf';
+/** In that folder: what keeps the desktop from bringing the engine's window buttons back on X11. */
+export const TOOLKIT_MODULE = 'vantle-buttons.so';
 export const NO_TOOLS_FOLDER = 'no-tools';
 
 /** The steps needed before the engine may start; empty if it has run before and nothing has changed. */
@@ -178,6 +181,7 @@ export function linkDesktop(profile: string, theme: string): void {
     colorWindows(join(own, toolkit, 'gtk.css'), theme);
   }
   settleWayland(own);
+  placeModule(join(own, TOOLKIT_MODULE));
   // With these tools, the engine would add the chrome page to the desktop's menu as a separate app, which also takes seconds.
   withoutTools(join(profile, NO_TOOLS_FOLDER), ['xdg-desktop-menu', 'xdg-icon-resource']);
 }
