@@ -162,7 +162,7 @@ test('a call that was opened from a mail goes on until the user hangs up', async
   await room.press('Escape');
   await frame.until("!document.querySelector('.popup-frame')");
 
-  // A new window must not open the page of a call again, since that could join it twice.
+  // Another window must not open the page of a call again, since that could join it twice.
   const asked = mail.run('navigator.mediaDevices.getUserMedia({ audio: true }).then(() => 0)');
   await answer(frame, 'Allow');
   await asked;
@@ -170,7 +170,6 @@ test('a call that was opened from a mail goes on until the user hangs up', async
   await frame.press('Control+N');
   const beside = await app.window(1);
   await beside.until("document.querySelector('.tab-list').innerText.includes('Mail')");
-  await app.tab('chat.quibnet.test');
   await beside.click('text=Mail'); // leads to the call
   await mail.hasKeyboard();
   expect(app.sites.visits).toHaveLength(loads);
