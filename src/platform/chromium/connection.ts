@@ -25,6 +25,9 @@ export class ProtocolError extends Error {
 /** The engine knows no app at the address. Right after it starts, it has not loaded its apps yet. */
 export class NoSuchApp extends ProtocolError {}
 
+/** A minimized window can be neither maximized nor made full screen. */
+export class StillMinimized extends ProtocolError {}
+
 /** The engine's errors differ only in their text (seen in 156), so the text is matched here and nowhere else. */
 const REFUSALS: [RegExp, new (message: string) => Error][] = [
   [
@@ -32,6 +35,7 @@ const REFUSALS: [RegExp, new (message: string) => Error][] = [
     PageGone,
   ],
   [/not in the scope/i, NoSuchApp],
+  [/minimized .*restore it to normal/i, StillMinimized],
 ];
 
 type Waiting = {

@@ -2,11 +2,13 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { Emitter } from '../events.ts';
 import type { Rect, Window, WindowEvents } from '../window.ts';
-import type { Connection, Fields } from './connection.ts';
+import { type Connection, type Fields, StillMinimized } from './connection.ts';
 import type { Page } from './page.ts';
 
 const SETTLE_MS = 1000;
 const LOOK_MS = 10;
+/** How long a busy desktop may take to show a window. */
+const SHOWN_MS = 20_000;
 /** The engine allows a browser window to be so small that nothing in it can be used. */
 const SMALLEST = { width: 400, height: 300 };
 /** After a longer pause, the user has finished resizing. */
@@ -34,6 +36,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   #place: { connection: Connection; windowId: number } | null = null;
   /** States and positions requested before the engine showed the window. */
   readonly #wanted: Fields[] = [];
+  /** States that the engine refused because the desktop had not shown the window yet. */
+  readonly #refused: Fields[] = [];
   /** Position and size as requested, whatever the actual ones are. */
   #own: Rect;
   #growth: NodeJS.Timeout | undefined;
@@ -99,6 +103,9 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     if (this.minimized !== before.minimized) this.emit(this.minimized ? 'minimize' : 'restore');
     if (this.maximized !== before.maximized) this.emit(this.maximized ? 'maximize' : 'unmaximize');
     if (this.fullscreen !== before.fullscreen) this.emit(this.fullscreen ? 'enter-full-screen' : 'leave-full-screen');
+    if (this.minimized) return;
+    const refused = this.#refused.splice(0);
+    if (!this.fullscreen) for (const bounds of refused) this.#change(bounds);
   }
 
   #keepUsable(): void {
@@ -129,8 +136,20 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   #change(bounds: Fields): void {
     if (!this.#place) return void this.#wanted.push(bounds);
     void this.#set(bounds)
+      .catch((error) => {
+        if (!(error instanceof StillMinimized)) throw error;
+        if (this.#refused.push(bounds) === 1) void this.#awaitDesktop().catch(() => {}); // the window was closed meanwhile
+      })
       .then(() => this.refresh())
       .catch(() => {}); // the window was closed meanwhile
+  }
+
+  /** No event reports that a busy desktop has shown the window at last. */
+  async #awaitDesktop(): Promise<void> {
+    for (const end = performance.now() + SHOWN_MS; performance.now() < end; await delay(LOOK_MS)) {
+      await this.refresh();
+      if (!this.#place || this.#refused.length === 0) return;
+    }
   }
 
   show({ activate = true } = {}): void {
