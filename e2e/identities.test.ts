@@ -210,6 +210,33 @@ test('switching to an account repeatedly while its window opens creates only one
   expect(await app.windows()).toHaveLength(2);
 });
 
+test('a double-click on an account in the menu presses nothing in a page, neither below the menu nor in the chosen window', async () => {
+  await using app = await startApp();
+  const own = await app.window();
+  const bob = await addAccount(app, 'Bob');
+  const open = async (frame: Page, title: string) => {
+    await go(frame, `https://alpha.test/page?title=${title}`);
+    const page = await app.tab(title);
+    await page.run('window.presses = 0; onmousedown = () => void presses++');
+    // However slow this machine is, the second press comes in time.
+    await frame.run(
+      '{ const later = setTimeout; window.setTimeout = (run, ms, ...rest) => later(run, ms === 500 ? 1e6 : ms, ...rest); }',
+    );
+    return page;
+  };
+  const [below, chosen] = [await open(own, 'Below'), await open(bob, 'Chosen')];
+  const presses = () => Promise.all([below, chosen].map((page) => page.run<number>('presses')));
+
+  await own.click('.account');
+  const bobs = await own.find('[data-id=account-switcher] [data-id^=account-switch-]:not([aria-checked=true])');
+  await own.click(bobs);
+  await bob.until("document.querySelector('.second-press')");
+  for (const frame of [own, bob]) await frame.click(bobs);
+  expect(await presses()).toEqual([0, 0]);
+  for (const frame of [own, bob]) await frame.click(bobs); // these are meant
+  await expect.poll(presses).toEqual([1, 1]);
+});
+
 test('a closed window reopens with its tab, and reports a tab that no longer exists', async () => {
   await using app = await startApp();
   const first = await app.window();

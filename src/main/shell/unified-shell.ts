@@ -78,8 +78,10 @@ export function createShell({
     openUnifiedShell: (options = {}) => openUnifiedShell(shell, contexts, options),
     openAccountWindow(localId) {
       const [open] = shell.windows.ofIdentity(localId);
-      if (open) bringToFront(open, env);
-      else shell.openUnifiedShell({ forceNew: true, chosen: true, ...profileOf(localId) });
+      if (open) {
+        shell.contextOf(open)?.send('vantle:chosen');
+        bringToFront(open, env);
+      } else shell.openUnifiedShell({ forceNew: true, chosen: true, ...profileOf(localId) });
     },
     openSignIn: null,
     contextOf: (window) => contexts.get(window) ?? null,

@@ -45,5 +45,7 @@ export const windowsBridge = {
     'vantle:recently-closed-windows': event<[]>('nothing'),
     /** The window should close; the number is returned with every "leave-answer". */
     'vantle:ask-to-leave': event<[id: number]>('number'),
+    /** The user has chosen this window's account in another window, which lay in front. */
+    'vantle:chosen': event<[]>('nothing'),
   },
 };

@@ -105,7 +105,7 @@ export function useHoldKeyboard(open: boolean, popup: RefObject<HTMLElement | nu
 let keyboard = false;
 let watching = false;
 let lastPress = { x: 0, y: 0, upAt: Number.NEGATIVE_INFINITY, isSecond: false };
-const DOUBLE_CLICK_MS = 500;
+export const DOUBLE_CLICK_MS = 500;
 /** How far a hand may drift between the two presses. */
 const DRIFT = 12;
 
