@@ -228,6 +228,17 @@ test('a barcode scanned while the frame has the keyboard reaches the page whole 
   }
 });
 
+test('Shift does not hold back the letters before it while the frame has the keyboard', async () => {
+  const app = await sharedApp('https://alpha.test/note');
+  const frame = await app.window();
+  const page = await app.tab('/note');
+  await page.hasKeyboard();
+  await frame.run('document.activeElement.blur()');
+  await frame.until('document.hasFocus()');
+  await Promise.all([...'ada', 'Shift', ...'@home'].map((key) => frame.press(key)));
+  await page.until("document.querySelector('textarea').value === 'ada@home'");
+});
+
 test('a barcode scanned right after the browser has started goes to the page that was open before', async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(app, [{ url: 'https://alpha.test/slow?ms=3000&field' }]);

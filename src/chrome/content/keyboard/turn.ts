@@ -129,13 +129,12 @@ export class KeyboardTurn {
 
   /** Keeps what is typed for the page, after earlier keys that it has yet to receive. */
   #wait(page: TabPage): PageToCome {
-    const earlier = this.#takeReturned(page);
     const keys = new PageToCome(page.frame, {
       left: (typed) => void this.#returned.push(...typed.map((key) => ({ page, key }))),
       given: (key) => this.#notePassed({ page, key }),
     });
     this.#coming = { page, keys };
-    earlier.forEach(takeForPage);
+    this.#takeReturned(page).forEach(takeForPage); // including what the wait that this one replaces has just left
     return keys;
   }
 
