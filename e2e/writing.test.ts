@@ -423,6 +423,12 @@ test('a letter in a popup is there again when the page opens it after a crash, u
   await first.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
   await app.killEngine();
   await (await open()).until("note.value === 'Dear tax office'");
+  await app.killEngine();
+  await (await app.tab('/popup')).run("open('/page'); 0");
+  const list = await app.tab('/page');
+  await list.run("document.body.innerHTML = '<a href=/letter>Letter</a>'; 0");
+  await list.click('a');
+  await (await app.tab('/letter')).until("note.value === 'Dear tax office'");
   const frame = await app.window();
   await frame.click('.popup-frame > button');
   await frame.click('text=Leave');

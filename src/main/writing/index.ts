@@ -11,7 +11,7 @@ import { sharedTime } from '../../shared/press-time.ts';
 import { WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { dockScope } from '../dock/index.ts';
 import { type Capability, perIdentity, perShell, perWindow, type ShellWindowContext } from '../shell/index.ts';
-import { inPopup, LastLetters, tabWith, type Words } from './last-letters.ts';
+import { inPopup, isInPopup, LastLetters, tabWith, type Words } from './last-letters.ts';
 
 /** In characters, for all tabs of a window. The least recently edited ones are dropped first. */
 const MOST_TEXT = 10_000_000;
@@ -317,7 +317,8 @@ async function arrived(context: ShellWindowContext, page: Contents, url: string,
     lastOf(context).forgetBehind(tabId, url);
     return forget(context, tabId);
   }
-  const isOwed = wasOwed || (comesBack && asked.get(page) === letter.url); // the server may have led on to its login
+  // The server may have led on to its login, and the user has yet to find the way back to where a popup had led them.
+  const isOwed = wasOwed || (comesBack && (asked.get(page) === letter.url || isInPopup(tabId)));
   const document = {};
   Object.assign(letter, { page, document, isLeft: isOther || isOpen, isSent, isOwed, isCut: false });
   const isWanted = () => kept.get(tabId) === letter && letter.document === document;

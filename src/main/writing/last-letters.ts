@@ -19,6 +19,7 @@ type Letter = Words & { windowId: string; isLeft: boolean };
 const OVER = ' popup';
 export const inPopup = (id: string): string => id + OVER;
 export const tabWith = (id: string): string => id.split(OVER)[0]!;
+export const isInPopup = (id: string): boolean => id.includes(OVER);
 
 /** `closed`: the tab can be reopened from this entry. `isBehind`: the tab has gone on from its page. */
 type Stored = [tabId: string, Words & { windowId?: string; closed?: string; isBehind?: boolean }];
