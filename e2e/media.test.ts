@@ -102,8 +102,10 @@ test('a call that was opened from a mail goes on until the user hangs up', async
   const mail = await app.tab('title=Mail');
   await mail.run("open('https://beta.test/page?title=Room'); 0");
   const room = await app.tab('title=Room');
-  await room.run(`(async () => {
+  const call = `(async () => {
+    while (navigator.userActivation.isActive) await new Promise((resolve) => setTimeout(resolve, 100));
     globalThis.stream = await navigator.mediaDevices.getUserMedia({ video: true, audio: true });
+    globalThis.mayShare = navigator.userActivation.isActive;
     const [here, there] = [new RTCPeerConnection(), new RTCPeerConnection()];
     here.onicecandidate = ({ candidate }) => there.addIceCandidate(candidate);
     there.onicecandidate = ({ candidate }) => here.addIceCandidate(candidate);
@@ -122,8 +124,12 @@ test('a call that was opened from a mail goes on until the user hangs up', async
     await there.setRemoteDescription(here.localDescription);
     await there.setLocalDescription();
     await here.setRemoteDescription(there.localDescription);
-  })(); 0`);
+  })(); 0`;
+  const unclicked = async (expression: string) =>
+    (await room.send('Runtime.evaluate', { expression, returnByValue: true })).result.value; // "run" counts as a click
+  await unclicked(call);
   await answer(frame, 'Allow');
+  await until(() => unclicked('globalThis.mayShare'), 'a call that may go on to ask for the screen');
   await room.until('globalThis.pupil?.videoWidth > 0 && !pupil.paused');
 
   // The button "Close" of the floating picture pauses it, and a film with it. A call has no button to go on.

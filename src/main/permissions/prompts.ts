@@ -1,13 +1,14 @@
 /** What pages ask of the user in the window that holds them: permissions for their site, a picture of the screen, trust in a certificate. */
-import type {
-  CaptureSource,
-  CertificateProblem,
-  Contents,
-  DisplayMediaAnswer,
-  DisplayMediaRequest,
-  PermissionRequest,
-  Session,
-  Window,
+import {
+  type CaptureSource,
+  type CertificateProblem,
+  type Contents,
+  type DisplayMediaAnswer,
+  type DisplayMediaRequest,
+  OWN_WORLD,
+  type PermissionRequest,
+  type Session,
+  type Window,
 } from '../../platform/index.ts';
 import type { BridgeEventChannel, EventPayload } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { SitePermState } from '../../shared/records.ts';
@@ -95,7 +96,16 @@ class Prompts {
     const decision = this.permissionState(owner, permission, requestingUrl);
     if (decision !== 'ask') return decision === 'allow';
     const subject = `${originOf(requestingUrl)} ${normalizePerm(permission) ?? permission}`;
-    return this.#permissions.ask(owner, guest, { permission, origin: requestingUrl }, { subject, gone }).answer;
+    const isAllowed = await this.#permissions.ask(
+      owner,
+      guest,
+      { permission, origin: requestingUrl },
+      { subject, gone },
+    ).answer;
+    // As in the engine's own prompts, this counts as a click in the page: many calls go on to ask for the screen.
+    if (isAllowed && originOf(guest.url) === originOf(requestingUrl))
+      await guest.run('0', { world: OWN_WORLD, gesture: true }).catch(() => null);
+    return isAllowed;
   }
 
   /** The current decision about a permission, without prompting. */
