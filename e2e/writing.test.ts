@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { App } from './harness/app.ts';
 import { noKeyring, startWithKeyring } from './harness/keyring.ts';
-import { type Page, until } from './harness/page.ts';
+import { openTab, type Page, until } from './harness/page.ts';
 import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
@@ -208,6 +208,40 @@ test.each([
   await signIn(next);
   if (left === 'Dear') await page.run('new Promise((resolve) => setTimeout(resolve, 1000))');
   await page.until(`text.innerText === '${left}'`);
+});
+
+test('text is restored after a crash even if its user has changed a customer’s address and signed in elsewhere on the site', async () => {
+  const app = await sharedApp('https://alpha.test/members/in');
+  const frame = await app.window();
+  const signIn = async (page: Page, name: string) => {
+    await page.click('#name');
+    await page.type(name);
+    await page.press('Enter');
+    await page.until(`document.title === 'Hello ${name}'`);
+  };
+  const letter = await app.tab('alpha.test/members/in');
+  await signIn(letter, 'ada');
+  await letter.run("location.href = '/letter'");
+  await letter.until("location.pathname === '/letter' && document.readyState === 'complete'");
+  await letter.click('#note');
+  await letter.type('Dear Ben');
+  await letter.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
+
+  await openTab(frame, 'alpha.test/page?customer');
+  const customer = await app.tab('/page?customer');
+  await customer.run(
+    `document.body.innerHTML = '<form action="/page"><input name="street"><input name="email" type="email"><button>Save</button></form>'; 0`,
+  );
+  await customer.click('[name=email]');
+  await customer.type('eve@alpha.test');
+  await customer.press('Enter');
+  await customer.until("location.search.includes('email=eve')");
+  await openTab(frame, 'forum.alpha.test/members/in');
+  await signIn(await app.tab('forum.alpha.test/members/in'), 'admin');
+
+  await app.killEngine();
+  await (await app.window()).click('text=alpha.test/letter');
+  await (await app.tab('/letter')).until("note.value === 'Dear Ben'");
 });
 
 test.each([

@@ -7,7 +7,7 @@
 export const LOGIN_TYPED = 'passwords:typed';
 /** The page has accepted the login typed last: its password field is gone. */
 export const LOGIN_TAKEN = 'passwords:taken';
-/** A name without a password, which the next page may ask for. */
+/** A name without a password, which the next page may ask for, and whether it was typed into a login. */
 export const NAME_TYPED = 'passwords:name';
 /** True: the user is in a field for a new password; false: no longer. */
 export const SIGNUP_FIELD = 'passwords:signup-field';

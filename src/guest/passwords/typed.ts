@@ -30,9 +30,19 @@ export function typedLogin(scope: ParentNode): Typed | null {
   return { field, fieldName: fieldName(field), username, password, byHand, oldPassword, title: pageTitle() };
 }
 
-/** The username on a page that does not ask for the password yet. */
-export const typedName = (scope: ParentNode): string =>
-  namesIn(scope).find((input) => input.value && isName(input))?.value ?? '';
+/** The username on a page that does not ask for the password yet, and whether the user signs in with it. */
+export function typedName(scope: ParentNode): [name: string, isLogin: boolean] {
+  const name = namesIn(scope).find((input) => input.value && isName(input));
+  return name ? [name.value, name === loginName(scope)] : ['', false];
+}
+
+/** The field for the username if a login is all that there is to fill in, and not, for example, a customer's address. */
+export function loginName(scope: ParentNode): HTMLInputElement | null {
+  const [name, ...others] = namesIn(scope).filter((input) => input.checkVisibility());
+  if (!name || others.length > 0 || scope.querySelector(LONG_TEXTS)) return null;
+  return isName(name) || scope.querySelector('[type=password]') ? name : null;
+}
+const LONG_TEXTS = 'textarea, [contenteditable]';
 
 export const isName = (input: HTMLInputElement): boolean =>
   isMarkedName(input) || input.type === 'email' || NAME.test(`${input.id} ${input.name}`);

@@ -48,7 +48,7 @@ export function watchLogins(): void {
       if (!navigator.userActivation.isActive) return; // scripts can submit, too
       const typed = typedLogin(form);
       if (typed || isTyped) quibHost.send(LOGIN_TYPED, typed && loginOf(typed)); // right away: the page may be gone in a moment
-      if (!typed) return noteName(typedName(form));
+      if (!typed) return noteName(...typedName(form));
       const since = performance.now();
       // The main process is told about new documents in the page itself, but not in its frames.
       if (window.top !== window) addEventListener('pagehide', () => quibHost.send(LOGIN_TAKEN), { once: true });
@@ -67,13 +67,13 @@ export function watchLogins(): void {
     if (!isTyped || !isOfPage()) return;
     const scope = event.composedPath().find((place) => place instanceof HTMLFormElement) ?? document;
     const before = submits;
-    const [typed, name] = [typedLogin(scope), typedName(scope)]; // right away: the page may clear its fields
+    const [typed, named] = [typedLogin(scope), typedName(scope)]; // right away: the page may clear its fields
     const since = performance.now();
     const onlyLed = watchLeaving();
     setTimeout(() => {
       const isLink = onlyLed();
       if (submits !== before) return;
-      if (!typed) return noteName(name);
+      if (!typed) return noteName(...named);
       quibHost.send(LOGIN_TYPED, isLink ? null : loginOf(typed));
       if (!isLink) tellWhenTaken(typed.field, since);
     });
@@ -151,8 +151,8 @@ function opensWindow(form: HTMLFormElement, submitter: HTMLElement | null): bool
   return !isHere && !document.querySelector(`iframe[name="${CSS.escape(target)}"]`);
 }
 
-function noteName(name: string): void {
-  if (name) quibHost.send(NAME_TYPED, name);
+function noteName(name: string, isLogin: boolean): void {
+  if (name) quibHost.send(NAME_TYPED, name, isLogin);
 }
 
 /** Detects whether a click navigated right away without submitting a form: a link that looks like a button. */

@@ -1,7 +1,7 @@
 /** Finds the fields of a page again after it is reloaded, and knows the ones whose content must never be kept. */
 import type { FieldPlace } from '../../shared/writing.ts';
-import { isHiddenCode, isSecret, namesIn, noteTyped, ownDocuments } from '../passwords/fields.ts';
-import { isName } from '../passwords/typed.ts';
+import { isHiddenCode, isSecret, noteTyped, ownDocuments } from '../passwords/fields.ts';
+import { loginName } from '../passwords/typed.ts';
 import { type Place, placeOf, textOf } from './written.ts';
 
 const FIELDS = ['input', 'textarea', 'select'];
@@ -77,14 +77,8 @@ function labelOf(place: Place): string {
 const LONGEST_LABEL = 100;
 
 /** Whether it is the field for the username in a login: nobody misses that, and it must not take the place of what they wrote before. */
-export function isOfLogin(place: Place): boolean {
-  if (place.localName !== 'input') return false;
-  const scope = (place as HTMLInputElement).form ?? place.ownerDocument;
-  const names = namesIn(scope).filter((input) => input.checkVisibility());
-  if (names.length !== 1 || names[0] !== place || scope.querySelector(LONG_TEXTS)) return false;
-  return isName(names[0]) || scope.querySelector('[type=password]') !== null;
-}
-const LONG_TEXTS = 'textarea, [contenteditable]';
+export const isOfLogin = (place: Place): boolean =>
+  place.localName === 'input' && loginName((place as HTMLInputElement).form ?? place.ownerDocument) === place;
 
 export const calledOf = (place: Place, ariaLabel = place.getAttribute('aria-label')): string => {
   const value = place.matches('[type=radio], [type=checkbox]') ? place.getAttribute('value') : null;

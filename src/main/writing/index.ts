@@ -11,7 +11,7 @@ import { sharedTime } from '../../shared/press-time.ts';
 import { WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { dockScope } from '../dock/index.ts';
 import { type Capability, perIdentity, perShell, perWindow, type ShellWindowContext } from '../shell/index.ts';
-import { inPopup, isInPopup, LastLetters, tabWith, type Words } from './last-letters.ts';
+import { inPopup, isInPopup, LastLetters, type Members, tabWith, type Words } from './last-letters.ts';
 
 /** In characters, for all tabs of a window. The least recently edited ones are dropped first. */
 const MOST_TEXT = 10_000_000;
@@ -57,12 +57,18 @@ const lastLetters = perIdentity(({ id, root, ends }, shell) => {
   const file = root && join(root, 'letters.json'); // private windows have none
   return ends.adopt(new LastLetters(file, shell.platform.secrets, isTab), (last) => last.close());
 });
-const siteOf = (url: string): string => {
-  const host = URL.parse(url)?.hostname ?? '';
-  return ownDomainOf(host) ?? host;
-};
-const memberOf = (context: ShellWindowContext, url: string): string | undefined =>
-  lastOf(context).memberOf(siteOf(url));
+const hostOf = (url: string): string => URL.parse(url)?.hostname ?? '';
+const membersOf = (context: ShellWindowContext, url: string): Members | undefined =>
+  lastOf(context).membersOf(ownDomainOf(hostOf(url)) ?? hostOf(url));
+
+/** Whether someone else has signed in since. The user may have a different name in each part of a site. */
+function isOthers(context: ShellWindowContext, { members }: Words, url: string): boolean {
+  if (!members) return false;
+  const now = membersOf(context, url) ?? {};
+  const here = now[hostOf(url)];
+  const isNew = here !== undefined && !Object.values(members).includes(here);
+  return isNew || Object.entries(members).some(([host, name]) => (now[host] ?? name) !== name);
+}
 
 /** Pages that opened while the keyring was still locked. */
 const early = perShell(() => new Set<Contents>());
@@ -93,13 +99,13 @@ export const writing: Capability = {
     );
     for (const channel of [LOGIN_TYPED, NAME_TYPED])
       ends.defer(
-        channels.listen(channel, 'guest', ({ contents, frame }, typed) => {
+        channels.listen(channel, 'guest', ({ contents, frame }, typed, isLogin = true) => {
           const context = contents.window && contextOf(contents.window);
           const name = typeof typed === 'string' ? typed : (typed as TypedLogin | null)?.username;
           const member = String(name ?? '')
             .trim()
             .toLowerCase();
-          if (context && member) lastOf(context).signedIn(siteOf(frame.url), member);
+          if (context && member && isLogin) lastOf(context).signedIn(hostOf(frame.url), member);
         }),
       );
     const all = ends.move();
@@ -269,7 +275,7 @@ function keep(
   const isSent = known?.isSent === true; // the last words are told on the way
   const isSame = known !== null && fields.every(({ value }, index) => value === known.fields[index]?.value);
   const isOlder = fields.some(isWaiting);
-  const member = (isOlder && before?.member) || memberOf(context, page.url); // the page may be the login where someone else signs in
+  const members = (isOlder && before?.members) || membersOf(context, page.url); // the page may be the login where someone else signs in
   const title = page.posted ? page.title : isOlder ? before?.title : undefined;
   const letter: Letter = {
     page,
@@ -279,7 +285,7 @@ function keep(
     isSent,
     isRefused,
     isUntold: isSame && !isRefused && known.isUntold === true,
-    ...(member && { member }),
+    ...(members && { members }),
     ...(title !== undefined && { title }),
   };
   kept.set(tabId, letter);
@@ -335,7 +341,7 @@ async function arrived(context: ShellWindowContext, page: Contents, url: string,
     lastOf(context).set(tabId, context.id, Object.assign(letter, { fields: left, isSent: false }));
   }
   if (isOther || (isOpen && !letter.isOwed)) return;
-  if (letter.member && letter.member !== (memberOf(context, url) ?? letter.member)) {
+  if (isOthers(context, letter, url)) {
     letter.isLeft = true; // it waits for who wrote it
     return;
   }
@@ -357,13 +363,13 @@ async function arrived(context: ShellWindowContext, page: Contents, url: string,
 function putBehind(
   context: ShellWindowContext,
   tabId: string,
-  { url, fields, member, isSent = false }: Letter,
+  { url, fields, members, isSent = false }: Letter,
   next: string,
 ): void {
   if (url === next && !isSent) return;
   const left = fields.filter((field) => !field.is && !(isSent && isRich(field)));
   if (left.length > 0 && sizeOf(left) <= MOST_BEHIND)
-    lastOf(context).putBehind(tabId, { url, fields: left, ...(member && { member }) });
+    lastOf(context).putBehind(tabId, { url, fields: left, ...(members && { members }) });
 }
 
 /** Gives a page from the tab's history what was written there. The engine fills in plain fields itself, unless it has forgotten the page. */
@@ -376,8 +382,8 @@ function giveBehind(
 ): void {
   const words = isStep || remembered ? lastOf(context).behind(tabs.get(page) ?? '', url) : undefined;
   const fields = words?.fields.filter((field) => remembered || isRich(field)) ?? [];
-  const member = memberOf(context, url);
-  if (fields.length === 0 || (member && member !== words?.member)) return;
+  const isUnclear = !words?.members && membersOf(context, url) !== undefined;
+  if (!words || fields.length === 0 || isUnclear || isOthers(context, words, url)) return;
   const give = () => void keepWriting(page, fields, isWanted);
   if (page.loading) page.once('stop-loading', give);
   else give();

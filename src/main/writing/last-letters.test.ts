@@ -25,11 +25,11 @@ test('each window gets back what was typed in its own page of a tab, and a new o
   before.delete('t1', 'none');
   before.set(inPopup('t1'), 'left', letter('/mail'));
   before.putBehind('t1', letter('/first-page'));
-  before.signedIn('alpha.test', 'ann');
+  before.signedIn('mail.alpha.test', 'ann');
   before.close();
 
   const after = open();
-  expect(after.memberOf('alpha.test')).toBe('ann'); // the next one to sign in must not find her text
+  expect(after.membersOf('alpha.test')).toEqual({ 'mail.alpha.test': 'ann' }); // the next one to sign in must not find her text
   for (const [window, url] of [
     ['right', '/note'],
     ['left', '/night'],

@@ -7,11 +7,14 @@ import type { Secrets } from '../../platform/index.ts';
 import type { WrittenField } from '../../shared/writing.ts';
 import { createFileWriter, type FileWriter, readJson } from '../base/files.ts';
 
+/** The names under which someone has signed in to the hosts of a site. */
+export type Members = Record<string, string>;
+
 /**
- * `member`: who was signed in to the site, if known. `title`: set if the page was the response to a form. Wikis, for example, open all their
+ * `members`: who was signed in to the site, if known. `title`: set if the page was the response to a form. Wikis, for example, open all their
  * articles for editing at one address that way.
  */
-export type Words = { url: string; fields: WrittenField[]; member?: string; title?: string };
+export type Words = { url: string; fields: WrittenField[]; members?: Members; title?: string };
 /** `isLeft`: its page is gone. */
 type Letter = Words & { windowId: string; isLeft: boolean };
 
@@ -24,7 +27,7 @@ export const isInPopup = (id: string): boolean => id.includes(OVER);
 /** `closed`: the tab can be reopened from this entry. `isBehind`: the tab has gone on from its page. */
 type Stored = [tabId: string, Words & { windowId?: string; closed?: string; isBehind?: boolean }];
 
-type Content = { letters: Stored[]; members: [site: string, member: string][] };
+type Content = { letters: Stored[]; members: [host: string, member: string][] };
 
 const DELAY_MS = 2000;
 const MOST_MEMBERS = 500;
@@ -44,7 +47,7 @@ export class LastLetters {
   /** The entries from which closed tabs can be reopened, by tab, oldest first. */
   readonly #closed = new Map<string, string>();
   /**
-   * Who has signed in to each site last, as far as we saw it, oldest first: colleagues may use one account of the browser, and sign in to
+   * Who has signed in to each host last, as far as we saw it, oldest first: colleagues may use one account of the browser, and sign in to
    * sites by turns.
    */
   readonly #members = new Map<string, string>();
@@ -70,9 +73,9 @@ export class LastLetters {
     this.#writer = file ? createFileWriter(file, sealed, { delayMs: DELAY_MS, secret: true }) : null;
   }
 
-  set(tabId: string, windowId: string, { url, fields, member, title }: Words): void {
+  set(tabId: string, windowId: string, { url, fields, members, title }: Words): void {
     this.#read();
-    const letter = { url, fields, windowId, isLeft: false, ...(member && { member }), ...(title && { title }) };
+    const letter = { url, fields, windowId, isLeft: false, ...(members && { members }), ...(title && { title }) };
     this.#keep(tabId, [...this.#others(tabId, windowId), letter]);
     this.#save();
   }
@@ -156,18 +159,19 @@ export class LastLetters {
     this.#save();
   }
 
-  signedIn(site: string, member: string): void {
+  signedIn(host: string, member: string): void {
     this.#read();
-    if (this.#members.get(site) === member) return;
-    this.#members.delete(site);
-    this.#members.set(site, member);
+    if (this.#members.get(host) === member) return;
+    this.#members.delete(host);
+    this.#members.set(host, member);
     if (this.#members.size > MOST_MEMBERS) this.#members.delete(this.#members.keys().next().value!);
     this.#save();
   }
 
-  memberOf(site: string): string | undefined {
+  membersOf(site: string): Members | undefined {
     this.#read();
-    return this.#members.get(site);
+    const found = [...this.#members].filter(([host]) => host === site || host.endsWith(`.${site}`));
+    return found.length > 0 ? Object.fromEntries(found) : undefined;
   }
 
   close(): void {
@@ -210,7 +214,7 @@ export class LastLetters {
     const { letters, members } = Array.isArray(content) ? { letters: content, members: [] } : (content ?? {});
     const since = [...this.#members];
     this.#members.clear();
-    for (const [site, member] of [...(members ?? []), ...since]) this.#members.set(site, member);
+    for (const [host, member] of [...(members ?? []), ...since]) this.#members.set(host, member);
     const written = new Set(this.#letters.keys());
     for (const [tabId, { closed, windowId = '', isBehind, ...words }] of letters ?? []) {
       if (closed) this.#closed.set(tabWith(tabId), closed);
