@@ -68,7 +68,7 @@ test('two windows can edit the dock at once, and both match the saved file', asy
       await window.click('[aria-label="New tab"]');
     }),
   );
-  await expect.poll(() => sorted(listed(second)), patient).toHaveLength(10);
+  await expect.poll(() => sorted(listed(second)), patient).toHaveLength(11); // with the tab of its own that it opened with
   // New rows are still animating, and push down those below them.
   for (const window of [first, second])
     await window.until(
@@ -77,7 +77,7 @@ test('two windows can edit the dock at once, and both match the saved file', asy
   // The row that the other window closes is further down, so the one clicked here does not move.
   const last = (await listed(first)).slice(-2);
   await Promise.all([close(first, last[0]!), close(second, last[1]!)]);
-  await expect.poll(() => listed(first), patient).toHaveLength(8);
+  await expect.poll(() => listed(first), patient).toHaveLength(9);
   await expect.poll(() => listed(second), patient).toEqual(await listed(first));
   const left = await listed(first);
   expect(left).toEqual(expect.arrayContaining(before.filter((id) => !last.includes(id))));

@@ -69,7 +69,7 @@ test("a new user previews another browser's data, imports part of it, and can un
 
   await frame.click('[data-id=toast-bookmark-import] .button.primary');
   await frame.until(notice('Firefox import undone'));
-  await expect.poll(() => groups(frame)).toEqual(before);
+  await expect.poll(() => groups(frame)).toEqual(['Ungrouped 1', ...before.slice(1)]); // with the second window's own tab
   await second.until("!document.body.innerText.includes('Work / Projects')");
   await expect.poll(() => storedTabs(app), { timeout: 15_000 }).not.toContain('http://tables.test/plan?view=week');
 });

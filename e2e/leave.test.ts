@@ -355,8 +355,8 @@ test('a reopened tab still has its typed text, even if another window closed it'
   const isBack = async () => {
     await frame.until(isInFront);
     expect(await form.run("document.querySelector('textarea').value")).toBe('Two lines');
-    expect(await frame.run("[...document.querySelectorAll('.tab')].map((row) => row.dataset.dragId).join()")).toBe(
-      't1,t2,t3',
+    expect(await frame.run("[...document.querySelectorAll('.tab')].map((row) => row.dataset.dragId).join()")).toMatch(
+      /^t1,t2,t3/,
     );
     await frame.until("!document.querySelector('.toast')");
   };

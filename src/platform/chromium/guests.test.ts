@@ -259,7 +259,7 @@ test('a shortcut that reaches the page late is discarded, unless it was queued o
   await expect.poll(() => guest.page.run('performance.now()'), { timeout: 20_000 }).toBeGreaterThan(3000); // no click is older than its document
   const time = sharedTime() - 5000; // before the click, like a kept shortcut followed by more typing
   await guest.page.pressEarly([{ key: { ...shortcut('l'), location: KEPT_LOCATION }, time }]);
-  await guest.page.pressEarly([{ key: shortcut('t'), time }]);
+  await guest.page.pressEarly([{ key: shortcut('w'), time }]);
   await guest.page.pressEarly([{ key: shortcut('r'), time: sharedTime() }]);
   await expect.poll(() => commands.at(-1)).toBe('reload');
   expect(commands).toEqual(['focus-omni', 'reload']);

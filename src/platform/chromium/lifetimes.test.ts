@@ -56,8 +56,11 @@ test('opening and closing 200 pages leaks nothing', async () => {
   await openAndClose(20);
   const before = alive();
   await openAndClose(200);
-  const after = alive();
-  expect(after.pages).toBe(before.pages);
-  for (const [kind, count] of Object.entries(after))
-    expect(count - before[kind as keyof typeof before], kind).toBeLessThan(100);
+  // Elements closed before they had a page are kept for ten seconds, in case it still arrives.
+  const grown = () => {
+    const after = alive();
+    const kinds = Object.keys(before) as (keyof typeof before)[];
+    return kinds.filter((kind) => after[kind] - before[kind] >= (kind === 'pages' ? 1 : 100));
+  };
+  await expect.poll(grown, { timeout: 20_000, interval: 1000 }).toEqual([]);
 }, 180_000);
