@@ -614,7 +614,9 @@ test('text that a page sends letter by letter over a WebSocket is saved, but a n
   const write = async () => {
     await page.until('socket.readyState === 1');
     await page.click('#text');
-    await page.type(written);
+    await page.type(written.slice(0, 5));
+    await page.run('new Promise((resolve) => setTimeout(resolve, 2000))'); // how long a busy browser may take to start watching the text
+    await page.type(written.slice(5));
     await page.until(`answers === ${written.length}`);
     await frame.press('Control+r');
   };
