@@ -600,3 +600,21 @@ test.skipIf(noKeyring)(
   },
   180_000,
 );
+
+test.skipIf(noKeyring)(
+  `a message is restored though the hidden field with its recipients is empty again${noKeyring}`,
+  async () => {
+    await using cleanup = new AsyncDisposableStack();
+    const app = await startWithKeyring(cleanup, { start: false });
+    await app.start(['--url=https://alpha.test/recipients']);
+    const page = await app.tab('/recipients');
+    await page.click('#next');
+    await page.type('ada@beta.test');
+    await page.click('#text');
+    await page.type('Dear Ada');
+    await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
+    await app.stop();
+    await app.start();
+    await (await app.tab('/recipients')).until("text.innerText === 'Dear Ada'");
+  },
+);

@@ -345,6 +345,15 @@ export const pages: Record<string, Page> = {
     script:
       "note.value = localStorage.first ?? ''; const all = new Set(); for (const name of ['input', 'change']) document.addEventListener(name, ({ target }) => { heard.textContent = [...all.add(target.id)].sort().join(); });",
   },
+  '/recipients': {
+    about: 'A message that shows its recipients one by one, in place of the field that it sends',
+    body: '<textarea id="to" name="to" tabindex="-1" style="position: absolute; left: -5000px; opacity: 0"></textarea><ul id="list"></ul><input id="next" aria-label="To"><div id="text" contenteditable aria-label="Text" style="border: 1px solid; min-height: 4em"></div>',
+    script: `next.onchange = () => {
+      to.value += next.value + ', ';
+      list.append(Object.assign(document.createElement('li'), { textContent: next.value }));
+      next.value = '';
+    };`,
+  },
   '/steps': {
     about: 'A form in two steps, whose fields have labels but no names',
     body: '<div id="step"></div><button id="next">Next</button>',

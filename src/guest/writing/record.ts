@@ -34,7 +34,8 @@ export function signsOf(place: Place, marksOf: (field: Place) => number[]): numb
   for (const node of above(place)) {
     const box = node.parentElement;
     if (node.nodeType === Node.ELEMENT_NODE) {
-      if (fields.length < MOST_FIELDS && (node as Element).matches(TYPED_IN)) fields.push(marksOf(node as Place));
+      const isField = (node as Element).matches(TYPED_IN) && !isReplaced(node as Element);
+      if (isField && fields.length < MOST_FIELDS) fields.push(marksOf(node as Place));
     } else if (box && shownIn(node) && sizeOf(box) > size && box.checkVisibility()) {
       size = sizeOf(box);
       signs.push([HEADING, textMark((box.closest(HEADINGS) ?? box).textContent.replace(COUNT, ''))]);
@@ -44,6 +45,10 @@ export function signsOf(place: Place, marksOf: (field: Place) => number[]): numb
   if (row && row.length <= LONGEST_ROW) signs.push([HEADING, textMark(row)]);
   return [...signs, ...fields].filter((marks) => marks.length > 0);
 }
+
+/** Whether the page shows a control of its own instead, such as a list of recipients. The field then has what the user has put there. */
+const isReplaced = (field: Element): boolean => !isShown(field) && isShown(field.parentElement);
+const isShown = (element: Element | null): boolean => element?.checkVisibility({ opacityProperty: true }) === true;
 
 /** Tables make a field for whichever cell is clicked. What is before it in its row tells the rows apart; behind it may be a sum of both. */
 function rowOf(place: Place): string {
