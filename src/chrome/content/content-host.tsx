@@ -13,7 +13,6 @@ import { CreateGuest } from './create-guest.ts';
 import { GuestHost } from './guest-host.ts';
 import { maxLiveTabs } from '../state/live-tabs.ts';
 import { pageCard, pagesIn } from './page-card.ts';
-import { catchSecondPresses } from './second-press.ts';
 import { subscribeTrouble, threatTo, troubleOf } from './page-trouble.ts';
 import { PaneChrome, useFocusPane } from './pane-chrome.tsx';
 import { ThreatCard } from './threat-card.tsx';
@@ -49,8 +48,6 @@ export function ContentHost() {
     });
     return () => host.dispose();
   }, [card, store, create]);
-
-  useLayoutEffect(() => catchSecondPresses(card), [card]);
 
   return createPortal(
     <>

@@ -3,6 +3,7 @@ import { useEffect } from 'react';
 import { GuestPrompts } from '../dialogs/guest-prompts.tsx';
 import { loadWhenIdle } from '../ui/later.tsx';
 import { watchModality } from '../ui/overlay/focus.ts';
+import { catchSecondPresses } from '../ui/overlay/second-press.ts';
 import { loadSiteNames } from '../ui/site-names.ts';
 import { TooltipHost } from '../ui/overlay/index.ts';
 import { BillingBar } from './billing-alert.tsx';
@@ -19,6 +20,7 @@ import { ToastLayer } from './toasts.tsx';
 export function FrameLayers() {
   useEffect(loadWhenIdle, []);
   useEffect(watchModality, []);
+  useEffect(catchSecondPresses, []);
   useEffect(() => {
     const idle = requestIdleCallback(() => void loadSiteNames());
     return () => cancelIdleCallback(idle);
