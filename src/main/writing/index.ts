@@ -62,12 +62,9 @@ const membersOf = (context: ShellWindowContext, url: string): Members | undefine
   lastOf(context).membersOf(ownDomainOf(hostOf(url)) ?? hostOf(url));
 
 /** Whether someone else has signed in since. The user may have a different name in each part of a site. */
-function isOthers(context: ShellWindowContext, { members }: Words, url: string): boolean {
-  if (!members) return false;
+function isOthers(context: ShellWindowContext, { members = {} }: Words, url: string): boolean {
   const now = membersOf(context, url) ?? {};
-  const here = now[hostOf(url)];
-  const isNew = here !== undefined && !Object.values(members).includes(here);
-  return isNew || Object.entries(members).some(([host, name]) => (now[host] ?? name) !== name);
+  return Object.entries(members).some(([host, name]) => (now[host] ?? name) !== name);
 }
 
 /** Pages that opened while the keyring was still locked. */
