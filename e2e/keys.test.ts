@@ -107,6 +107,31 @@ test('text typed right after clicking the other split pane goes there, even if t
   expect(await noteIn(one)).toBe('Dear Ada ');
 });
 
+test('a link to another site opens from the other split pane also after a click on the text around it', async () => {
+  const app = await sharedApp('https://alpha.test/note?title=One');
+  const [frame, one, two] = await twoNotes(app);
+  const half = await frame.run<Point>(OTHER_HALF);
+  await two.run(
+    `document.body.innerHTML = '<p>Flights:</p><a target="_blank" href="https://alpha.test/page?title=Flights">Lisbon</a>'; 0`,
+  );
+  const click = async (selector: string) => {
+    // Through the window, as with a real mouse: the engine then takes a moment to move the keyboard.
+    const { x, y } = await two.find(selector);
+    const place = await frame.hover({ x: half.x + x, y: half.y + y });
+    await Promise.all(
+      ['mousePressed', 'mouseReleased'].map((type) =>
+        frame.send('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 1 }),
+      ),
+    );
+  };
+  await click('p');
+  await two.hasKeyboard();
+  await one.click('textarea');
+  await one.hasKeyboard();
+  await click('a');
+  await app.tab('title=Flights');
+});
+
 test('a page that asks something or cannot be opened takes the keyboard from the other pane only at a click, and a new tab still takes an address', async () => {
   const app = await sharedApp('https://alpha.test/note?title=One');
   const [frame, one, two] = await twoNotes(app);

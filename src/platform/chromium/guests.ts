@@ -43,12 +43,15 @@ type Options = {
   copyImage: (page: Page, x: number, y: number) => Promise<void>;
   /** The engine has opened its print dialog. */
   printing?: (connection: Connection, targetId: string) => void;
+  /** Acts after the clicks that the page has told of: in a split view, the engine has to confirm them first. */
+  afterPresses?: (page: Page, act: () => void) => void;
 };
 
 export class Guests {
   readonly #pages: Pages;
   readonly #copyImage: Options['copyImage'];
   readonly #printing: Options['printing'];
+  readonly #afterPresses: NonNullable<Options['afterPresses']>;
   readonly #guests = new Map<string, Guest>();
   /** Those whose element was removed before it had a page. The page may still arrive, and must not become another element's. */
   readonly #abandoned = new Set<Guest>();
@@ -77,10 +80,11 @@ export class Guests {
     },
   };
 
-  constructor(pages: Pages, channels: PageChannels, { room, copyImage, printing }: Options) {
+  constructor(pages: Pages, channels: PageChannels, { room, copyImage, printing, afterPresses }: Options) {
     this.room = room;
     this.#copyImage = copyImage;
     this.#printing = printing;
+    this.#afterPresses = afterPresses ?? ((_page, act) => act());
     this.#pages = pages;
     channels.listen(GUEST_PORT, 'chrome', ({ contents }, ...message) =>
       this.#request(contents as Page, message as GuestRequest),
@@ -426,7 +430,9 @@ export class Guests {
       case 'answer':
         return page.element?.answered(message[2], message[3]);
       case 'new-window':
-        return page.inTurn(() => openPopup({ pages: this.#pages, guests: this }, owner, page, message[2], message[3]));
+        return this.#afterPresses(page, () =>
+          page.inTurn(() => openPopup({ pages: this.#pages, guests: this }, owner, page, message[2], message[3])),
+        );
       case 'permission': {
         const [, , id, wish] = message;
         return void page.session.permissions.asked(page, wish).then((allow) => {

@@ -29,6 +29,7 @@ import { answerAboutPdfs } from './pdf-viewer.ts';
 import { Guests } from './guests.ts';
 import { type HeadStart, type HeadStartOptions, startAhead } from './head-start.ts';
 import { HiddenPages } from './hidden-pages.ts';
+import { KeyboardCheck } from './keyboard-check.ts';
 import { layOver } from './page-over.ts';
 import { requestFileName } from './page-response.ts';
 import { preparePage } from './page-window.ts';
@@ -174,6 +175,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       const { savePdf } = options;
       if (savePdf) void servePrintDialog(connection, targetId, parent, savePdf).catch(() => {}); // it closed right away
     },
+    afterPresses: (page, act) => check.inTurn(page, act),
   });
 
   const host = new EngineHost(ahead);
@@ -282,7 +284,8 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   pages.openHidden = ({ session, url }) => hidden.open({ session: session as PartitionSession, ...(url && { url }) });
   pages.openOver = (below, { session, ...rest }) =>
     layOver({ pages, guests }, below as Page, { session: session as PartitionSession, ...rest });
-  hearReports(channels, windows);
+  const check = new KeyboardCheck(windows);
+  hearReports(channels, windows, check);
   keepNamesApart(pages);
   hearFound(channels);
   answerAboutPdfs(channels);

@@ -9,7 +9,7 @@ import type { PageChannels } from './channels.ts';
 import type { EngineWindow } from './engine-window.ts';
 import { FrameKeyboard } from './frame-keyboard.ts';
 import type { FrameRecord } from './frames.ts';
-import { KeyboardCheck } from './keyboard-check.ts';
+import type { KeyboardCheck } from './keyboard-check.ts';
 import type { Page } from './page.ts';
 import { noteSavedPdf } from './pdf-viewer.ts';
 import type { EngineWindows } from './windows.ts';
@@ -20,7 +20,7 @@ import type { EngineWindows } from './windows.ts';
  */
 const LEADS_ON: ReadonlySet<string> = new Set(['reload', 'hard-reload', 'back', 'forward']);
 
-export function hearReports(channels: PageChannels, windows: EngineWindows): void {
+export function hearReports(channels: PageChannels, windows: EngineWindows, check: KeyboardCheck): void {
   const hear = <Name extends keyof GuestReports>(
     name: Name,
     listener: (page: Page, frame: FrameRecord, ...details: GuestReports[Name]) => void,
@@ -30,7 +30,6 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     );
 
   followPlayers(channels);
-  const check = new KeyboardCheck(windows);
   const hearKeys: typeof hear = (name, listener) =>
     hear(name, (page, frame, ...details) => {
       if (!page.mayHearKeys) return;
