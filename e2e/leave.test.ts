@@ -642,6 +642,14 @@ test('text from an earlier step of a form is not lost without a question', async
   await page.run("step.textContent = 'Thank you'; 0");
   await page.press('F5');
   await page.until("document.querySelector('textarea')");
+  await page.click('textarea');
+  await page.type('Penicillin, latex');
+  await page.click('#next');
+  await page.run("localStorage.answers = JSON.stringify({ allergies: 'Penicillin, latex' }); 0"); // the page saves each step
+  await page.press('F5');
+  await page.until(
+    "document.querySelector('label').textContent === 'Allergies' && !localStorage.removeItem('answers')",
+  );
 });
 
 test.each([

@@ -3,6 +3,7 @@
  * the page, where we can't tell it from the page's own.
  */
 import { isHiddenEar } from './ears.ts';
+import { isValueInStorage } from './stored.ts';
 import { type Place, placeOf, textOf } from './written.ts';
 
 /** `text`: what a plain field contained last, since pages empty their dialogs. */
@@ -36,7 +37,10 @@ export function noteCells(passes: string): void {
         letters.delete(old);
       }
       unseen = place;
-      setTimeout(look); // not while the key is being handled
+      setTimeout(() => {
+        look();
+        gone = gone.filter(isUnsaved); // the page may soon save something else in its place
+      }); // not while the key is being handled
     }
     const text = 'value' in place ? textOf(place) : '';
     const known = letters.get(place);
@@ -62,12 +66,15 @@ export function lettersInCells(): number {
     if (!place.isConnected) left.push(goneFrom(place, spot));
     else if (isInClosedDialog(place)) texts.push(text);
     else inCells += count;
-  const answers = left.filter(({ spot }) => hasNextStep(spot));
-  texts.push(...left.filter((one) => !answers.includes(one)).map(({ text }) => text));
+  const unsaved = left.filter(isUnsaved);
+  const answers = unsaved.filter(({ spot }) => hasNextStep(spot));
+  texts.push(...unsaved.filter((one) => !answers.includes(one)).map(({ text }) => text));
   const page = texts.length > 0 ? (document.body?.textContent ?? '') : '';
   const taken = texts.filter((text) => page.includes(text)); // the others were in dialogs that the user canceled
   return [...taken, ...answers.map(({ text }) => text)].join('').length + inCells;
 }
+
+const isUnsaved = ({ text }: Gone): boolean => !isValueInStorage(text);
 
 /** A choice has no text that anyone typed. */
 const goneFrom = (place: Place, spot: Spot): Gone => ({
