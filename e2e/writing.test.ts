@@ -311,6 +311,23 @@ test('text outside a form that was sent is there again for who goes back, and af
   await (await app.tab('/letter')).until("text.innerText === 'Dear Ada'");
 });
 
+test('text is restored with the pictures that the page has saved, and typing goes on before them', async () => {
+  const text = 'Dear Ada<figure contenteditable="false"><img></figure>';
+  const app = await sharedApp(`https://alpha.test/editor?code=500&text=${encodeURIComponent(text)}`);
+  const page = await app.tab('/editor');
+  await page.click('h1');
+  await page.run('text.focus(), getSelection().collapse(text.firstChild, 8)');
+  await page.type(', hello');
+  await page.run('new Promise((resolve) => setTimeout(resolve, 3500))'); // the browser checks every second
+  page.crash();
+  await (await app.window()).click('.trouble.crashed button');
+  const again = await app.tab('/editor');
+  await again.until("text.firstChild.data === 'Dear Ada, hello' && document.activeElement === text");
+  await again.hasKeyboard();
+  await again.type(' again');
+  await again.until("text.firstChild.data === 'Dear Ada, hello again' && text.querySelector('img').naturalWidth > 0");
+});
+
 test('what was written in one text never takes the place of another that the page shows there', async () => {
   const app = await sharedApp(LETTER);
   const page = await app.tab('/letter');

@@ -322,10 +322,12 @@ export const pages: Record<string, Page> = {
   },
   '/editor': {
     about:
-      'Sends its text after each pause to a server that answers with the status ?code=, and looks at nothing else; begins with ?text=',
+      'Sends its text after each pause to a server that answers with the status ?code=, and looks at nothing else; begins with ?text=, and keeps its pictures in memory',
     body: ({ url }) =>
       `<div id="text" contenteditable aria-label="Text" style="border: 1px solid; min-height: 4em">${url.searchParams.get('text') ?? ''}</div><p id="said"></p>
       <script>let pause;
+        const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
+        for (const picture of text.querySelectorAll('img')) picture.src = URL.createObjectURL(new Blob([drawing], { type: 'image/svg+xml' }));
         text.oninput = () => {
           said.textContent = '';
           clearTimeout(pause);

@@ -2,6 +2,7 @@
 import { setValue } from '../passwords/fields.ts';
 import type { WrittenField } from '../../shared/writing.ts';
 import { placeInUse } from './caret.ts';
+import { withPictures } from './pictures.ts';
 import { type Place, textOf } from './written.ts';
 
 const BOX = '[type=checkbox], [type=radio]';
@@ -90,7 +91,8 @@ export function addBelow(place: Place, blocks: string[], isCalm: () => boolean):
  * Editors with their own model ignore changes to the document, but they all accept pasted content. If nothing handles the paste, we change
  * the document.
  */
-async function fillRich(place: Place, markup: string, isCalm: () => boolean, isBelow = false): Promise<boolean> {
+async function fillRich(place: Place, kept: string, isCalm: () => boolean, isBelow = false): Promise<boolean> {
+  const markup = await withPictures(kept, place);
   const { ownerDocument: own } = place;
   const isEmpty = readable(place, valueOf(place)) === '';
   if (!isEmpty && !(isCalm() && document.hasFocus())) return false; // some editors notice no selection without the focus

@@ -7,7 +7,7 @@ import { ownDocuments } from '../passwords/fields.ts';
 import { report } from '../report.ts';
 import { hearSocketTexts, hearUploads } from '../sent.ts';
 import { blockAbove } from './blocks.ts';
-import { caretIn, goOnAt, placeInUse } from './caret.ts';
+import { caretIn, goOnAt, hasSelected, placeInUse } from './caret.ts';
 import { carries, isCoded } from './carried.ts';
 import { addBelow, fill, holds, isPart, isProse, isPutting, mayReplace, parse, textMark, valueOf } from './fill.ts';
 import { isHiddenEar, TYPED, wordsOf, writtenIn } from './ears.ts';
@@ -237,8 +237,8 @@ export class Keeper {
     for (const [place, before] of written()) {
       if (!isOnPage(place) || fields.length >= MOST_FIELDS) continue;
       const known = this.#describe(place);
-      let value = known && !isPart(place) ? valueOf(place) : '';
-      if (value.length > room) value = withoutPictures(value);
+      const whole = known && !isPart(place) ? valueOf(place) : '';
+      const value = place.isContentEditable ? withoutPictures(whole, whole.length > room) : whole;
       const text = textOf(place);
       if (!known || !value || text === before || value.length > room || isSecretText(place, value)) continue;
       const isStored = this.#stored.has(place) && this.#stored.get(place) === textMark(this.#ownText(place));
@@ -301,7 +301,8 @@ export class Keeper {
 
   /** Restores the focus. Pages set their own initial focus, and other fields borrow it while they are filled. */
   #goOn(place: Place, field: Waiting): void {
-    if (field.caret === undefined || this.#isActedOn || field.returns >= MOST_TRIES || placeInUse() === place) return;
+    if (field.caret === undefined || this.#isActedOn || field.returns >= MOST_TRIES) return;
+    if (placeInUse() === place && !hasSelected(place)) return;
     field.returns++;
     goOnAt(place, field.caret);
   }
