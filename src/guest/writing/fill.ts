@@ -1,7 +1,7 @@
 /** What a field contains, and how it is restored so that the page notices. */
 import { setValue } from '../passwords/fields.ts';
 import type { WrittenField } from '../../shared/writing.ts';
-import { placeInUse } from './caret.ts';
+import { goOnAt, hasSelected, placeInUse } from './caret.ts';
 import { withPictures } from './pictures.ts';
 import { type Place, textOf } from './written.ts';
 
@@ -143,7 +143,23 @@ async function fillRich(place: Place, kept: string, isCalm: () => boolean, isBel
     tell('blur', false);
     tell('focusout', true);
     giveBack();
+    if (hasSelected(place)) keepFromReplacing(place);
   });
+}
+
+/**
+ * Some editors ask before they insert what is pasted. Until then, all of the old text has to stay selected, but if the user declines, the next
+ * letter must not replace it.
+ */
+function keepFromReplacing(place: Place): void {
+  const end = new AbortController();
+  const hear = ({ type, target }: Event) => {
+    if (!place.contains(target as Node)) return;
+    end.abort();
+    if (type === 'keydown' && hasSelected(place)) goOnAt(place, -1);
+  };
+  for (const type of ['keydown', 'pointerdown'])
+    place.ownerDocument.addEventListener(type, hear, { capture: true, signal: end.signal });
 }
 
 /** Returns a function that restores the current focus and caret, unless the user has moved them in the meantime. */

@@ -335,7 +335,7 @@ export class Keeper {
           if ('value' in place) this.#begun.set(place, { mark: textMark(before), last: textOf(place) });
           report('quib:written');
         }
-        this.#goOn(place, field);
+        if (isHeld || holds(place, field.value)) this.#goOn(place, field); // some editors ask before they take it
       }
     }
     this.#waiting = this.#waiting.filter((field) => !done.has(field));
