@@ -6,7 +6,8 @@ import { dockOf, removeGroup, tabsForGroup } from './app-model.ts';
 import { dismissToast, registerLocalToastAction, upsertToast } from './toast-model.ts';
 import type { ChromeState, Dispatch } from './types.ts';
 
-const UNDO_MS = 10_000;
+/** Closed tabs can also be reopened later, but a deleted group can't. */
+const UNDO_MS = 30_000;
 
 export function deleteGroup(state: ChromeState, dispatch: Dispatch, groupId: string): void {
   const group = state.groups.find(({ id }) => id === groupId);
