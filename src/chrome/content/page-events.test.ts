@@ -22,6 +22,7 @@ function setUp() {
     canGoForward: false,
     stacks: {},
     load: vi.fn(),
+    reload: vi.fn(),
     back: vi.fn(),
     setMuted: vi.fn(),
     run: vi.fn(async () => null),
@@ -47,8 +48,8 @@ function setUp() {
   return { page, view, tell, arrive, history, tabId: tab.id, tab: () => store.getState().tabs[0]! };
 }
 
-test("a page that failed to load does not become the tab's address or enter the history", () => {
-  const { tell, arrive, history, tabId, tab } = setUp();
+test("a page that failed to load does not become the tab's address or enter the history", async () => {
+  const { view, tell, arrive, history, tabId, tab } = setUp();
   arrive(b);
   expect(tab()).toMatchObject({ url: b, loading: false, cachedUrl: undefined }); // a crash now must not restore the page it woke up with
   tell('start-loading');
@@ -56,6 +57,9 @@ test("a page that failed to load does not become the tab's address or enter the 
   tell('stop-loading');
   expect(tab()).toMatchObject({ url: b, loading: false });
   expect(troubleOf(tabId)).toMatchObject({ kind: 'failed', url: 'https://closed.test/' });
+  troubleOf(tabId)?.recover();
+  await vi.waitFor(() => expect(view.reload).toHaveBeenCalled());
+  expect(troubleOf(tabId)).not.toBeNull(); // the engine still shows its own error there
   arrive(a);
   expect(troubleOf(tabId)).toBeNull();
   expect(history.search().map(({ url }) => url)).toEqual([a, b]);

@@ -148,10 +148,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
       if (code === REFUSED) return refused(url);
       page.pendingRestore = null;
       page.failedUrl = url;
-      const openPlain = () => {
-        clearTrouble(tabId);
-        page.load(url.replace(/^https/, 'http'));
-      };
+      const openPlain = () => page.load(url.replace(/^https/, 'http'));
       const signIn = () => store.dispatch((state) => addTab(dockOf(state), settings().networkCheck));
       const trouble: Trouble = {
         kind: 'failed',
@@ -161,9 +158,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
         ...(mayWantSignIn(url, code) && { signIn }),
       };
       setTrouble(tabId, trouble, async () => {
-        if (!(await mayResend(view, trouble))) return;
-        clearTrouble(tabId);
-        view.reload();
+        if (await mayResend(view, trouble)) view.reload();
       });
       patch({ loading: false });
     }),

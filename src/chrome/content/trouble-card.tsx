@@ -1,6 +1,6 @@
 import { type CSSProperties, useEffect, useRef } from 'react';
 import { navRef } from '../state/refs.ts';
-import { useDispatch, useStore } from '../state/store-context.ts';
+import { tabById, useDispatch, useStore } from '../state/store-context.ts';
 import { openedByKeyboard } from '../ui/overlay/focus.ts';
 import { focusPage } from '../ui/focus-page.ts';
 import { SiteAddress } from '../ui/site-address.tsx';
@@ -18,6 +18,8 @@ export function TroubleCard({ tabId, trouble, style }: Props) {
   const dispatch = useDispatch();
   const reload = useRef<HTMLButtonElement>(null);
   const { kind } = trouble;
+  // Until the next page arrives, the engine's own error is still below the card.
+  const loadsAgain = useStore(({ tabs }) => kind === 'failed' && tabById(tabs, tabId)?.loading === true);
   // Focuses the button, since the page that had focus is gone. It shows no focus ring if the user came by mouse.
   useEffect(() => {
     if (!MAY_GO_ON.has(kind) && navRef.current?.givesKeyboard(tabId))
@@ -25,7 +27,7 @@ export function TroubleCard({ tabId, trouble, style }: Props) {
     return focusPage;
   }, [kind, tabId]);
   return (
-    <section className={`trouble ${trouble.kind}`} style={style} role="alert">
+    <section className={`trouble ${trouble.kind}`} style={style} role="alert" aria-busy={loadsAgain}>
       <div className="trouble-text">
         <h1>{title}</h1>
         {'url' in trouble && !extension ? (
