@@ -323,6 +323,7 @@ export const pages: Record<string, Page> = {
   '/editor': {
     about:
       'Sends its text after each pause to a server that answers with the status ?code=, and looks at nothing else; begins with ?text=, and keeps its pictures in memory',
+    headers: { 'content-security-policy': "connect-src 'self'" },
     body: ({ url }) =>
       `<div id="text" contenteditable aria-label="Text" style="border: 1px solid; min-height: 4em">${url.searchParams.get('text') ?? ''}</div><p id="said"></p>
       <script>let pause;

@@ -238,7 +238,7 @@ export class Keeper {
       if (!isOnPage(place) || fields.length >= MOST_FIELDS) continue;
       const known = this.#describe(place);
       const whole = known && !isPart(place) ? valueOf(place) : '';
-      const value = place.isContentEditable ? withoutPictures(whole, whole.length > room) : whole;
+      const value = place.isContentEditable ? withoutPictures(whole, whole.length > room, place) : whole;
       const text = textOf(place);
       if (!known || !value || text === before || value.length > room || isSecretText(place, value)) continue;
       const isStored = this.#stored.has(place) && this.#stored.get(place) === textMark(this.#ownText(place));

@@ -10,6 +10,8 @@ const LEAST_PICTURE = 1000;
 const MARK = 'data:,kept-';
 /** At the end of a picture. Together with its size, this tells it from all others. */
 const TAIL = 24;
+/** In pixels. This much of a picture tells it from all others of its size. */
+const SAMPLE = 8;
 /** By the address that a picture has in this page only. */
 const marks = new Map<string, string>();
 
@@ -21,10 +23,12 @@ const changeAddresses = (markup: string, change: (address: string) => string): s
     .join('"');
 
 /** Replaces pictures whose addresses end with the page, and those that make the markup too long. */
-export function withoutPictures(markup: string, isTooLong: boolean): string {
-  if (!isTooLong && !markup.includes('="blob:')) return markup;
+export function withoutPictures(markup: string, isTooLong: boolean, place?: Place): string {
+  const hasBlobs = markup.includes('="blob:');
+  if (!isTooLong && !hasBlobs) return markup;
+  if (hasBlobs && place) noteBlobs(place);
   return changeAddresses(markup, (address) => {
-    if (address.startsWith('blob:')) return marks.get(address) ?? (void noteBlob(address), address);
+    if (address.startsWith('blob:')) return marks.get(address) ?? address;
     return isTooLong && address.length >= LEAST_PICTURE ? markOf(address) : address;
   });
 }
@@ -32,13 +36,13 @@ export function withoutPictures(markup: string, isTooLong: boolean): string {
 /** Puts back the pictures that the page has saved, and that are in its text by now. The others are gone. */
 export async function withPictures(markup: string, place: Place): Promise<string> {
   if (!markup.includes(`="${MARK}`) && !markup.includes('="blob:')) return markup;
-  const addresses: string[] = [];
-  changeAddresses(place.innerHTML, (address) => (addresses.push(address), address));
+  await Promise.all(blobsIn(place).map((picture) => picture.decode().catch(() => {})));
+  noteBlobs(place);
   const saved = new Map<string, string>();
-  for (const address of addresses) {
-    if (address.startsWith('blob:')) await noteBlob(address);
+  changeAddresses(place.innerHTML, (address) => {
     saved.set(marks.get(address) ?? markOf(address), address);
-  }
+    return address;
+  });
   return changeAddresses(markup, (address) =>
     address.startsWith(MARK) || address.startsWith('blob:') ? (saved.get(address) ?? '') : address,
   );
@@ -46,14 +50,23 @@ export async function withPictures(markup: string, place: Place): Promise<string
 
 const markOf = (address: string): string => `${MARK}${address.length}-${address.slice(-TAIL)}`;
 
-async function noteBlob(address: string): Promise<void> {
-  if (marks.has(address)) return;
-  try {
-    const picture = await (await fetch(address)).blob();
-    const tail = new Uint8Array(await picture.slice(-TAIL).arrayBuffer());
-    marks.set(address, `${MARK}${picture.size}-${btoa(String.fromCharCode(...tail))}`);
-  } catch {
-    /* the page has given it up already */
+const blobsIn = (place: Place): HTMLImageElement[] => [
+  ...place.querySelectorAll<HTMLImageElement>('img[src^="blob:"]'),
+];
+
+/** Many pages may not read these addresses, but they can draw what is there. */
+function noteBlobs(place: Place): void {
+  for (const picture of blobsIn(place)) {
+    const { src, naturalWidth, naturalHeight } = picture;
+    if (marks.has(src) || !picture.complete || naturalWidth === 0) continue;
+    const pen = new OffscreenCanvas(SAMPLE, SAMPLE).getContext('2d', { willReadFrequently: true })!;
+    pen.drawImage(picture, 0, 0, SAMPLE, SAMPLE);
+    try {
+      const pixels = String.fromCharCode(...pen.getImageData(0, 0, SAMPLE, SAMPLE).data);
+      marks.set(src, `${MARK}${naturalWidth}x${naturalHeight}-${btoa(pixels)}`);
+    } catch {
+      /* a drawing with parts of other sites; the words are kept without it */
+    }
   }
 }
 
