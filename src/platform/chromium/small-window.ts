@@ -55,8 +55,9 @@ export function connectSmall(
   const closeForUser = async () => {
     if (isAsking) return;
     isAsking = true;
-    if (!mayClose || (await mayClose())) window.close();
+    const may = mayClose && (await mayClose().catch((error) => console.warn('[window]', error))); // a failure must not keep it open
     isAsking = false;
+    if (may !== false) window.close();
   };
   window.on('close-refused', () => void closeForUser()); // by the desktop
   // The engine identifies the sender, so no other page, not even of the same origin, can impersonate this window.
