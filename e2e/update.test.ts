@@ -1,12 +1,14 @@
 import { execFile } from 'node:child_process';
-import { mkdtempSync, readdirSync, readlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync, readlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import { signed } from '../service/signing.ts';
 import { install, makeRelease } from '../scripts/release.ts';
-import { startApp } from './harness/app.ts';
+import { takeInstance } from '../src/platform/desktop/single-instance.ts';
+import { Installation } from '../src/main/updates/installation.ts';
+import { processesNaming, startApp } from './harness/app.ts';
 import { openTab, pickInPalette, until } from './harness/page.ts';
 
 test('an installed copy rejects a damaged update, and restores its tabs after a valid one', async () => {
@@ -61,6 +63,23 @@ test('an installed copy rejects a damaged update, and restores its tabs after a 
   await openTab(after, 'notes.quibnet.test');
   const inTerminal = "QuibNative.invoke('terminal.run', { cmd: 'sh', args: ['-c', 'test -t 0 && exit 7'] })";
   expect(await (await app.tab('notes.quibnet.test')).run(inTerminal)).toMatchObject({ exitCode: 7 });
+
+  // Someone clicks a link while the browser is still quitting to install an update.
+  await app.stop();
+  const quitting = await takeInstance(app.userData, { args: [], cwd: home });
+  quitting!.refuseLaunches();
+  const started = app.start(['--url=https://alpha.test/page?title=Clicked']);
+  const versions = join(home, 'versions');
+  await until(() => processesNaming(join(versions, '1.2.0/src')).length > 0, 'the waiting launch');
+  cpSync(join(versions, '1.2.0'), join(versions, '1.3.0'), { recursive: true });
+  writeFileSync(join(versions, '1.3.0/package.json'), '{"version":"1.3.0","type":"module"}');
+  new Installation(home).use('1.3.0');
+  quitting!.release();
+  await started;
+  await until(() => processesNaming(join(versions, '1.3.0/src')).length > 0, 'the new version');
+  await app.followRestart();
+  await app.tab('title=Clicked');
+  expect(await (await app.window()).run("vantle.invoke('menu-info').then(({ version }) => version)")).toBe('1.3.0');
 });
 
 /** An installed copy brings its own service with everything it needs: here, the icon of one of its apps. */

@@ -22,9 +22,11 @@ import {
   appVersion,
   iconPath,
   isPackaged,
+  isReplaced,
   launcher,
   logsPath,
   quibDir,
+  START_OVER,
   userDataPath,
 } from '../base/paths.ts';
 import { Quit } from './quit.ts';
@@ -68,6 +70,11 @@ async function run(): Promise<void> {
     return;
   }
   process.on('exit', () => lock.release());
+  if (isReplaced()) {
+    // The browser that this launch has waited for installed an update when it quit.
+    early?.kill();
+    process.exit(START_OVER);
+  }
   const wasFull = makeRoom(userData);
 
   let engine: Promise<Platform> | null = null;

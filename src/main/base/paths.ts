@@ -1,5 +1,5 @@
 /** Where this installation keeps its files. Read anew on each call, so that a test can change it through the environment. */
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, readlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { userFolder } from '../../platform/desktop/user-folders.ts';
@@ -20,6 +20,21 @@ export function launcher(): { program: string; args: string[] } {
   return home
     ? { program: join(home, 'quib-vantle'), args: [] }
     : { program: process.execPath, args: [join(appRoot(), 'src/main/app/main.mjs')] };
+}
+
+/** Exit codes that ask the launcher (launcher.sh) to start the program again: with its windows, without one, or just as it was started. */
+export const RESTART = 75;
+export const RESTART_HIDDEN = 76;
+export const START_OVER = 77;
+
+/** Whether another version of this installed copy was made the one that starts. */
+export function isReplaced(): boolean {
+  const home = installedIn();
+  try {
+    return home !== null && basename(readlinkSync(join(home, 'current'))) !== basename(appRoot());
+  } catch {
+    return false;
+  }
 }
 
 /** Path of the program's icon that stays valid after an update. */

@@ -18,8 +18,6 @@ import { ReleaseFeed } from './releases.ts';
 import { Updater } from './updater.ts';
 import { compareVersions } from './version.ts';
 
-export { RESTART, RESTART_HIDDEN } from './installation.ts';
-
 /** A program that has run for this long has proved that it works. */
 const JUDGE_AFTER_MS = 4000;
 

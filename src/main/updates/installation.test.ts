@@ -4,7 +4,8 @@ import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { Installation, RESTART, RESTART_HIDDEN } from './installation.ts';
+import { RESTART, RESTART_HIDDEN, START_OVER } from '../base/paths.ts';
+import { Installation } from './installation.ts';
 
 let home: string;
 let installation: Installation;
@@ -31,12 +32,14 @@ const launch = (...args: string[]): ChildProcess =>
 const end = async (child: ChildProcess) => (await once(child, 'exit'))[0] as number;
 
 test('an updated browser starts with the same windows, and without the original address', async () => {
+  add('0', `use 1; exit ${START_OVER}`);
   add('1', `use 2; exit ${RESTART}`);
   add('2', `use 3; exit ${RESTART_HIDDEN}`);
   add('3', 'exit 0');
-  installation.use('1');
+  installation.use('0');
   expect(await end(launch('--headless', 'https://a.test/'))).toBe(0);
-  expect(started()).toEqual(['1 --headless https://a.test/', '2 --headless', '3 --headless --background']);
+  const args = '--headless https://a.test/';
+  expect(started()).toEqual([`0 ${args}`, `1 ${args}`, '2 --headless', '3 --headless --background']);
 });
 
 test('an update that exits with an error is rolled back, unless it has already proven itself', async () => {
@@ -52,6 +55,8 @@ test('an update that exits with an error is rolled back, unless it has already p
   ]);
 
   installation.use('2');
+  await installation.settle('1'); // another browser that still runs the old version
+  expect(installation.named('previous')).toBe('1');
   await installation.settle('2');
   expect(readdirSync(installation.versions)).toEqual(['2']);
   expect(await end(launch())).toBe(1);

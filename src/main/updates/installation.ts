@@ -19,10 +19,6 @@ import { promisify } from 'node:util';
 import { unpack } from '../base/archives.ts';
 import { compareVersions } from './version.ts';
 
-/** Exit codes that ask the launcher (launcher.sh) to start the program again, with its windows or without one. */
-export const RESTART = 75;
-export const RESTART_HIDDEN = 76;
-
 type Link = 'current' | 'previous' | 'failed';
 
 export class Installation {
@@ -76,9 +72,10 @@ export class Installation {
 
   /**
    * Call this when `running` has started successfully. Removes older versions, unless another browser runs from them, and anything
-   * unfinished.
+   * unfinished. Does nothing if another version starts from now on, since that one may still need the previous one.
    */
   async settle(running: string): Promise<void> {
+    if (this.named('current') !== running) return;
     rmSync(join(this.home, 'previous'), { force: true });
     const failed = this.named('failed');
     for (const name of readdirSync(this.versions)) {

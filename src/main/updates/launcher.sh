@@ -49,8 +49,9 @@ while :; do
     wait "$child"
     code=$?
   done
-  # The codes stand in installation.ts.
+  # The codes stand in paths.ts.
   case $code in
+    77) ;;
     75) set -- $headless ;;
     76) set -- $headless --background ;;
     *)
