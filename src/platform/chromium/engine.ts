@@ -82,11 +82,11 @@ async function greet(engine: EngineProcess, options: EngineOptions, started: Sta
   }
   const version = product.split('/')[1] ?? '';
   const stop = async () => {
+    noteStart(options.profile, startScript(options)); // first, since the next launcher starts an engine as soon as this one has ended
     void connection.send('Browser.close');
     const forced = setTimeout(engine.kill, LEAVING_MS);
     await ended;
     clearTimeout(forced);
-    noteStart(options.profile, startScript(options));
   };
   if (Number.parseInt(version, 10) < versions.oldest) {
     await stop();
