@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startApp } from './harness/app.ts';
+import { CALM, startApp } from './harness/app.ts';
 
 const SOON = { timeout: 20_000 };
 
@@ -50,6 +50,41 @@ test('clearing site data asks in its own window, where Enter cancels and only th
   expect(await other.run('[document.cookie, localStorage.wide ?? null]')).toEqual(['', null]);
   await load();
   expect(loads()).toBe(2);
+});
+
+test('a double-click on a button of a prompt, in the page or in its own window, presses nothing in the page below', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Below'] });
+  const frame = await app.window();
+  const page = await app.tab('title=Below');
+  await page.run('window.presses = 0; onmousedown = () => void presses++');
+  // However slow this machine is, the second press comes in time.
+  await frame.run(
+    '{ const later = setTimeout; window.setTimeout = (run, ms, ...rest) => later(run, ms === 500 ? 1e6 : ms, ...rest); }',
+  );
+  const isCaught = async (place: { x: number; y: number }) => {
+    await frame.until("document.querySelector('.second-press')");
+    await frame.click(place);
+    expect(await page.run('presses')).toBe(0);
+  };
+
+  await page.run('void setTimeout(() => alert("Well?"))');
+  const inPage = await frame.find('.page-dialog button');
+  await frame.run(CALM);
+  await frame.click(inPage);
+  await frame.until("!document.querySelector('.page-dialog')");
+  await isCaught(inPage);
+
+  await frame.run("void vantle.invoke('clear-site-data', { domain: 'alpha.test', types: ['cookies'] })");
+  const box = await app.question();
+  const { x, y } = await box.find('button.button');
+  const [left, top] = await box.run<[number, number]>('[screenX, screenY]');
+  const [frameLeft, frameTop] = await frame.run<[number, number]>('[screenX, screenY]');
+  await box.click({ x, y });
+  await expect.poll(() => app.questions()).toBe(0);
+  const below = { x: x + left - frameLeft, y: y + top - frameTop };
+  await isCaught(below);
+  await frame.click(below); // this one is meant
+  await expect.poll(() => page.run('presses')).toBe(1);
 });
 
 test('a download goes to the downloads folder without leaving the page, and a failed one says why', async () => {

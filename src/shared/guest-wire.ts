@@ -21,6 +21,11 @@ export const HEARS_KEYS = 'quib:hears-keys';
 export const WINDOW_HELD = 'quib:window-held';
 /** The event in the window's document that signals that no dialog blocks it any more. */
 export const WINDOW_FREE = 'quib:window-free';
+/**
+ * The user has pressed the mouse in a window over this one, which may close. With the position on the screen, unless the desktop doesn't tell.
+ * Also the event in the window's document.
+ */
+export const PRESSED_ABOVE = 'quib:pressed-above';
 /** Event of a floating film in the window's own page: the user wants to see it in its page again. */
 export const FILM_BACK = 'quib:film-back';
 

@@ -7,6 +7,7 @@ import {
   EARLY_KEYS,
   GUEST_PORT,
   HEARS_KEYS,
+  PRESSED_ABOVE,
   WINDOW_CHANNEL,
   WINDOW_FREE,
   WINDOW_HELD,
@@ -110,6 +111,7 @@ function lieUnderQuestions(): void {
     if (event.isTrusted && (event.type === 'pointerdown' || event.type === 'keydown')) quibHost.send(WINDOW_HELD);
   };
   for (const type of INPUT) addEventListener(type, hear, true);
+  quibHost.on(PRESSED_ABOVE, (detail) => void document.dispatchEvent(new CustomEvent(PRESSED_ABOVE, { detail })));
   quibHost.on(WINDOW_HELD, (isHeld) => {
     if (Boolean(isHeld) === (sheet !== null) || !document.body) return; // we are told again once there is a body
     if (sheet) {

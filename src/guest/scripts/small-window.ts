@@ -30,6 +30,11 @@ const run: PageScripts['small-window'] = ({ title, body, style, theme, manner, i
     const isMenus = event.altKey && /^[ef]$/i.test(keyName(event)); // the engine's own
     if (/^F\d+$/.test(event.key) || isEngines || isMenus || (control && !isEdit)) event.preventDefault();
   });
+  addEventListener(
+    'pointerup',
+    ({ button, screenX, screenY }) => button === 0 && send('pressed', { x: screenX, y: screenY }),
+    true,
+  );
   addEventListener('contextmenu', (event) => {
     if (!(event.target as Element).matches?.('input, textarea')) event.preventDefault();
   });

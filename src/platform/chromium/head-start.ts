@@ -42,7 +42,7 @@ export const SHELL_PAGE = 'chrome.html';
 /** The user has already chosen the tab in our own picker. */
 const SHARE_SWITCH = '--auto-accept-this-tab-capture';
 const APPS_MS = 10_000;
-/** On Wayland, programs can't restore a minimized window or take the focus later. */
+/** On Wayland, programs can't restore a minimized window, take the focus later, or find out where their windows are. */
 export const CAN_BRING_OUT = !process.env.WAYLAND_DISPLAY;
 
 /** `early`: the engine that was started before us. */

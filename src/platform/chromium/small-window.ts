@@ -4,10 +4,11 @@ import { createRequire } from 'node:module';
 import { HOST_WORLD } from '../../shared/host-wire.ts';
 import type { TimedKey } from '../../shared/page-key.ts';
 import { SMALL_WINDOW } from '../../shared/page-scripts.ts';
-import { WINDOW_HELD } from '../../shared/guest-wire.ts';
+import { PRESSED_ABOVE, WINDOW_HELD } from '../../shared/guest-wire.ts';
 import type { Point, Rect, SmallWindow, SmallWindowOptions, Window } from '../window.ts';
 import { BLANK_PAGE } from './app-server.ts';
 import type { PageChannels } from './channels.ts';
+import { CAN_BRING_OUT } from './head-start.ts';
 import type { EngineWindow } from './engine-window.ts';
 import type { ScriptText } from './page-scripts.ts';
 import type { Launch } from './windows.ts';
@@ -66,6 +67,8 @@ export function connectSmall(
     ({ contents, frame }) => contents === window.frame && frame.top,
     (_sender, channel, ...args) => {
       if (channel === 'close-window') return void closeForUser();
+      if (channel === 'pressed')
+        return void (parent as EngineWindow | undefined)?.frame.send(PRESSED_ABOVE, CAN_BRING_OUT ? args[0] : null);
       if (channel === 'typed') {
         typed(args[0] as TimedKey);
         return window.emit('typed', args[0] as TimedKey);

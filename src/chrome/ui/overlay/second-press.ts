@@ -1,9 +1,10 @@
 import { host } from '#host';
+import { PRESSED_ABOVE } from '../../../shared/guest-wire.ts';
 import { DOUBLE_CLICK_MS } from './focus.ts';
 import './overlay.css';
 
 /**
- * Many people double-click everything. Where the first press closes a menu or a dialog, or brings another account's window to the front, the
+ * Many people double-click everything. Where the first press closes a menu, a dialog, or a window over this one, or brings another account's window to the front, the
  * second one would press whatever lies there, such as "Send" in a page. A clear sheet catches it.
  */
 export function catchSecondPresses(): () => void {
@@ -14,26 +15,33 @@ export function catchSecondPresses(): () => void {
     sheet.remove();
   };
   /** `first`: where the first press was; without it, the second one may be anywhere. */
-  const lay = (first?: PointerEvent) => {
+  const lay = (first?: { x: number; y: number } | null) => {
     end();
     sheet.className = first ? 'second-press' : 'second-press anywhere';
-    sheet.style.translate = first ? `${first.clientX}px ${first.clientY}px` : '';
+    sheet.style.translate = first ? `${first.x}px ${first.y}px` : '';
     document.body.append(sheet);
     timer = setTimeout(end, DOUBLE_CLICK_MS);
   };
   const hear = (press: PointerEvent) => {
     const { button, target } = press;
     if (target === sheet) end();
-    else if (button === 0 && target instanceof Element && target.closest('[data-overlay-layer]')) lay(press);
+    else if (button === 0 && target instanceof Element && target.closest('[data-overlay-layer], .page-dialog'))
+      lay(press);
   };
   sheet.addEventListener('mousedown', (event) => {
     event.preventDefault(); // the page keeps the keyboard
     event.stopPropagation();
   });
   addEventListener('pointerup', hear, true);
+  const hearAbove = (event: Event) => {
+    const { detail: place } = event as CustomEvent<{ x: number; y: number } | null>;
+    lay(place && { x: place.x - screenX, y: place.y - screenY });
+  };
+  document.addEventListener(PRESSED_ABOVE, hearAbove);
   const unsubscribe = host.desktop?.bridge.onChosen(() => lay());
   return () => {
     removeEventListener('pointerup', hear, true);
+    document.removeEventListener(PRESSED_ABOVE, hearAbove);
     unsubscribe?.();
     end();
   };
