@@ -15,6 +15,7 @@ function setUp(
   source: DownloadSource | null | Promise<DownloadSource | null>,
   state = 'completed',
   suggestedFilename = 'file.txt',
+  url = 'https://a.test/file.txt',
 ) {
   const sent: string[] = [];
   const downloads = new Downloads({
@@ -30,7 +31,7 @@ function setUp(
   downloads.heard('Browser.downloadWillBegin', {
     guid: 'one',
     frameId: 'frame',
-    url: 'https://a.test/file',
+    url,
     suggestedFilename,
   });
   downloads.heard('Browser.downloadProgress', { guid: 'one', totalBytes: 7, receivedBytes: 7, state });
@@ -52,14 +53,22 @@ test('a download waits until its owner is known, whether complete or not', async
   expect(readFileSync(join(folder, 'file.txt'), 'utf8')).toBe('content');
 });
 
-test('a file whose name the engine cannot read has the name that the server gives it', async () => {
-  const session = new SessionDownloads();
-  session.listen((item) => {
-    item.savePath = join(folder, item.suggestedName);
-  });
-  setUp({ contents: {} as Contents, session }, 'completed', '_');
-  await expect.poll(() => readdirSync(folder)).toContain('.._Übersicht.csv');
-});
+test.each([
+  ['_', '/files/1.csv'],
+  ['_aus_', '/files/1.csv'],
+  ['export.csv', '/export.php?id=1'],
+  ['download', '/'],
+])(
+  'a file whose name the engine cannot read, and calls %s, has the name that the server gives it',
+  async (name, path) => {
+    const session = new SessionDownloads();
+    session.listen((item) => {
+      item.savePath = join(folder, item.suggestedName);
+    });
+    setUp({ contents: {} as Contents, session }, 'completed', name, `https://a.test${path}`);
+    await expect.poll(() => readdirSync(folder)).toContain('.._Übersicht.csv');
+  },
+);
 
 test('a file that cannot be saved goes to the fallback folder, and an interrupted move is completed later', async () => {
   const session = new SessionDownloads();

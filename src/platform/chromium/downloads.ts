@@ -31,8 +31,12 @@ const MOST_TRIES = 15;
 /** The same for a server that sends something, but each time breaks off before anything new comes. */
 const MOST_VAIN = 2;
 
-/** The engine's name for a file whose own name it can't read: old servers send theirs in other encodings than UTF-8. */
-const UNREAD = '_';
+/**
+ * Old servers send names in other encodings than UTF-8. The engine leaves out the words that it can't read, and puts underscores in place of
+ * the spaces around them. If nothing is left, it takes the name of the script at the address.
+ */
+const HAS_GAPS = /^_|_$| {2}/;
+const SCRIPT = /^[^.]*$|\.(php\d?|aspx?|ashx|jsp|jsf|cgi|pl|do|action)$/i;
 /** How long a download may wait for its name. */
 const NAME_MS = 3000;
 /** The engine replaces the same in the names that it can read. */
@@ -196,7 +200,7 @@ export class Downloads {
       const source = this.#host.source(params.frameId);
       const rest = source && !(source instanceof Promise) && source.contents && this.#rests.get(source.contents);
       if (rest) return void (rest(params.guid) || this.#cancel(params.guid));
-      if (source instanceof Promise || params.suggestedFilename === UNREAD) void this.#wait(begun, source);
+      if (source instanceof Promise || mayBeUnread(begun)) void this.#wait(begun, source);
       else this.#begin(begun, source);
     }
     if (method !== 'Browser.downloadProgress') return;
@@ -209,7 +213,7 @@ export class Downloads {
     this.#early.set(params.guid, []);
     const source = await arriving;
     const name =
-      params.suggestedFilename === UNREAD && source?.contents
+      mayBeUnread(params) && source?.contents
         ? await Promise.race([
             this.#host.nameOf(source.contents, params.url),
             delay(NAME_MS, undefined, { ref: false }), // the page is busy
@@ -410,6 +414,12 @@ export class Downloads {
       list.close();
     }
   }
+}
+
+function mayBeUnread({ suggestedFilename: name, url }: Fields): boolean {
+  const script = URL.parse(url)?.pathname.split('/').at(-1) || 'download';
+  const stem = (file: string) => file.replace(/\.\w+$/, '');
+  return HAS_GAPS.test(name) || (/^https?:/.test(url) && SCRIPT.test(script) && stem(name) === stem(script));
 }
 
 async function sizeOf(path: string): Promise<number> {

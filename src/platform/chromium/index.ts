@@ -204,6 +204,8 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     send,
     openList: () => openDownloadList(host),
     async nameOf(contents, url) {
+      const file = (contents as Page).formFiles.nameOf(url);
+      if (file) return file;
       const { origin } = new URL(url);
       const isOfSite = (page: Page) => page.session === contents.session && URL.parse(page.url)?.origin === origin;
       const page = [contents as Page, ...pages.all()].find(isOfSite); // a page opened only for the download is empty

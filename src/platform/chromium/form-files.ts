@@ -1,0 +1,63 @@
+/**
+ * What servers call the files that they return for a submitted form. Only that response tells: another request might get something else, or
+ * repeat what the form did.
+ */
+import type { Fields, Send } from './connection.ts';
+import { fileNameIn } from './file-name.ts';
+
+type Headers = { requestId: string; statusCode: number; headers: Record<string, string> };
+
+export class FormFiles {
+  readonly #send: Send;
+  /** Whether the page's requests are reported anyway. */
+  readonly #isReported: () => boolean;
+  /** The frames whose form has no response yet. */
+  readonly #waiting = new Set<string>();
+  /** The newest headers as the server sent them. A response comes without the letters that the engine can't read. */
+  #headers: Headers | null = null;
+  #hear: ((headers: Headers) => void) | null = null;
+  #last: { url: string; name: Promise<string | undefined> } | null = null;
+
+  constructor(send: Send, isReported: () => boolean) {
+    this.#send = send;
+    this.#isReported = isReported;
+  }
+
+  submitted(frameId: string): void {
+    this.#waiting.add(frameId);
+    void this.#send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }).catch(() => {}); // the page is gone
+  }
+
+  /** Comes just before or after its response. */
+  receivedHeaders(headers: Headers): void {
+    if (this.#waiting.size === 0) return;
+    this.#headers = headers;
+    this.#hear?.(headers);
+  }
+
+  responded({ type, frameId, requestId, response }: Fields): void {
+    if (type !== 'Document' || !this.#waiting.has(frameId)) return;
+    const name = new Promise<string | undefined>((resolve) => {
+      this.#hear = (sent) => {
+        if (sent.requestId !== requestId || sent.statusCode !== response.status) return; // of a redirect
+        this.#hear = null;
+        const disposition = Object.entries(sent.headers).find(([name]) => /^content-disposition$/i.test(name));
+        resolve(fileNameIn(disposition?.[1] ?? ''));
+        this.ended(frameId);
+      };
+    });
+    this.#last = { url: response.url, name };
+    if (this.#headers) this.#hear?.(this.#headers);
+  }
+
+  ended(frameId: string): void {
+    if (!this.#waiting.delete(frameId) || this.#waiting.size > 0) return;
+    this.#headers = this.#hear = null;
+    if (!this.#isReported()) void this.#send('Network.disable').catch(() => {}); // the page is gone
+  }
+
+  /** Null if the file at this address was not the response to the last form. */
+  nameOf(url: string): Promise<string | undefined> | null {
+    return this.#last?.url === url ? this.#last.name : null;
+  }
+}
