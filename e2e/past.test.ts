@@ -101,3 +101,33 @@ test('an app keeps its page and history when external links open in another tab 
   await step(frame, 'Back', page, "location.search === '?one'");
   expect(await app.tabs()).toHaveLength(3);
 }, 120_000);
+
+test('the response to a form is not loaded as an ordinary page after a restart, when the form would look unsent', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Shop'] });
+  const page = await app.tab('title=Shop');
+  await page.until("document.readyState === 'complete'");
+  await page.run("location.href = '/ways'");
+  await page.until("location.pathname === '/ways' && document.readyState === 'complete'");
+  await page.click('#send');
+  await page.until("document.getElementById('sent')?.textContent === 'POST a=1'");
+  await (await app.window()).until("document.querySelector('[data-id=address]').ariaLabel.endsWith('/echo')");
+  await noted(await app.window(), page);
+
+  await app.stop();
+  await app.start();
+  const frame = await app.window();
+  await app.tab('title=Shop'); // the page from startup comes to the front
+  await frame.click('text=/echo of alpha.test');
+  await frame.until("document.querySelector('.trouble.answered')");
+  expect(app.sites.visitsOf('/echo')).toHaveLength(1);
+  await frame.click('[aria-label=Back]:not(:disabled)');
+  await (await app.tab('/ways')).until("document.readyState === 'complete'");
+  await frame.until("!document.querySelector('.trouble') && document.querySelector('[aria-label=Forward]').disabled");
+  await (await app.tab('/ways')).click('#send');
+  await (await app.tab('/echo')).until("document.getElementById('sent')?.textContent === 'POST a=1'");
+  await noted(frame, await app.tab('/echo'));
+
+  await app.killEngine();
+  await (await app.window()).click('.trouble.answered button');
+  await (await app.tab('/echo')).until("document.getElementById('sent')?.textContent === 'GET '");
+}, 120_000);

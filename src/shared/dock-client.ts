@@ -181,8 +181,8 @@ export class DockClient {
     const other = this.#elsewhere.get(tab.id);
     if (!other) return tab;
     if (other.url === tab.url) {
-      const { url, title, favicon, backStack, fwdStack } = other.tab;
-      return { ...tab, url, title, favicon, backStack, fwdStack };
+      const { url, title, favicon, backStack, fwdStack, posted } = other.tab;
+      return { ...tab, url, title, favicon, backStack, fwdStack, posted };
     }
     this.#elsewhere.delete(tab.id);
     return tab;

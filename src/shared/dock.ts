@@ -110,6 +110,7 @@ export function atNextStart(tab: ChromeTab): ChromeTab {
     goingTo: undefined,
     backStack: title ? [...backStack, url] : backStack, // a tab without a title has never shown its address
     fwdStack: undefined,
+    posted: undefined,
   };
 }
 

@@ -24,6 +24,8 @@ export type ChromeTab = {
   /** The addresses behind the current one, oldest first, and those ahead, nearest first. */
   backStack?: string[];
   fwdStack?: string[];
+  /** The page is the response to a form. Its address alone leads elsewhere, often to the form as if it had never been sent. */
+  posted?: true;
   /** Where a saved page was saved, and under which name. */
   savedUrl?: string;
   savedTitle?: string;

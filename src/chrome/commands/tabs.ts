@@ -74,7 +74,8 @@ async function reopenClosedTab({ getState, dispatch }: CommandContext, id?: stri
   browsingHistory().restoreTabNavigation(tab.id, entry.navigation);
   void host.desktop?.tell('tab-reopening', { tabId: tab.id, closed: entry.id }); // before its page, which then gets its text back
   const way = entry.navigation && storedStacks(nearPast(entry.navigation));
-  const page = { url: entry.url, cachedUrl: undefined, title: entry.title, favicon: entry.favicon, ...way };
+  const { url, title, favicon, posted } = entry;
+  const page = { url, cachedUrl: undefined, title, favicon, posted, ...way };
   const reopened = { ...tab, ...page, hibernated: false };
   dispatch({
     ...next,

@@ -31,6 +31,8 @@ const ASK_AS_LINK = `(() => {
   return isRefused;
 })()`;
 
+const pathOf = (url: string) => url.replace(/#.*/, '');
+
 type Host = {
   store: ChromeStore;
   history: BrowsingHistoryStore;
@@ -75,10 +77,13 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     }
     const isNew = !inPage && url !== here?.url; // a new page has yet to report its title
     history.recordNavigation({ url, title: isNew ? undefined : here?.title });
+    // A page that gives itself another address can be loaded from there.
+    const isResponse = inPage ? here?.posted && pathOf(url) === pathOf(here.url) : view.posted;
     // `cachedUrl` and `goingTo` are no longer needed. If kept, they would return the tab to an old page when it wakes up.
     patch({
       url,
       ...way(),
+      posted: isResponse ? true : undefined,
       cachedUrl: undefined,
       goingTo: page.target ?? undefined,
       ...(isNew && { title: '' }),

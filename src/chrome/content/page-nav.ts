@@ -8,10 +8,13 @@ import type { KeyboardTurn } from './keyboard/turn.ts';
 import type { Leaving } from './leaving.ts';
 import { leavesApp } from './navigation-policy.ts';
 import { answerField, askToResend, isAskedToLeave, isStandingStill } from './page-dialog.ts';
-import { clearTrouble, mayResend, threatTo, troubleOf } from './page-trouble.ts';
+import { clearTrouble, mayResend, threatTo, type Trouble, troubleOf } from './page-trouble.ts';
 import { closePopup, leavePopup } from './popup-frame.ts';
 import type { TabPage } from './tab-page.ts';
 import type { ThreatWarnings } from './threat-warnings.ts';
+
+/** What leaves nothing to reload. */
+const HAS_NO_PAGE: ReadonlySet<Trouble['kind']> = new Set(['crashed', 'stopped', 'answered']);
 
 type Pages = {
   store: ChromeStore;
@@ -84,7 +87,7 @@ export function pageNav({ store, keyboard, leaving, threats, active, of, openWit
     const threat = threatTo(activeTabId);
     if (activeTabId && threat) return loadInTab(activeTabId, threat.url); // the list may have changed
     const trouble = troubleOf(activeTabId);
-    if (trouble?.kind === 'crashed' || trouble?.kind === 'stopped') return trouble.recover(); // there is no page to reload
+    if (trouble && HAS_NO_PAGE.has(trouble.kind)) return trouble.recover();
     if (!page || answerField(page.frame)) return;
     if (!(await mayResend(page.view, trouble))) return;
     leaving.leave(page, null, () => page.view.reload(options));
@@ -104,6 +107,7 @@ export function pageNav({ store, keyboard, leaving, threats, active, of, openWit
     back() {
       const page = active();
       if (page && threatTo(page.tabId)) threats.leave(page);
+      else if (page && troubleOf(page.tabId)?.kind === 'answered') page.goBehind();
       else step(-1);
     },
     toSafety(tabId) {

@@ -17,6 +17,8 @@ export type Trouble =
    */
   | { kind: 'failed'; url: string; code: number; openPlain?: () => void; signIn?: () => void }
   | { kind: 'stopped'; url: string }
+  /** The page was the response to a form, and is gone. Nothing is loaded until the user wants its address. */
+  | { kind: 'answered'; url: string }
   | { kind: 'crashed' }
   | { kind: 'unresponsive' }
   /** A page of the same site, in another tab, has asked something and holds this one up. */

@@ -187,6 +187,12 @@ export class TabPage {
     this.#way.load(url);
   }
 
+  /** Goes back from a page that shows nothing, without leaving it in the history. */
+  goBehind(): void {
+    const last = this.behind.at(-1);
+    if (last) this.view.undo(last);
+  }
+
   /** Whether the page or one of its popups may want to ask before closing. */
   get mayObject(): boolean {
     return !answerField(this.frame) && this.#views().some(mayObject);

@@ -10,6 +10,8 @@ import { wordsFor } from './trouble-words.ts';
 /** The page may go on at any moment, and the user with it. */
 const MAY_GO_ON: ReadonlySet<string> = new Set(['unresponsive', 'waiting']);
 
+const WAYS: Partial<Record<Trouble['kind'], string>> = { waiting: 'Show question', answered: 'Open address' };
+
 type Props = { tabId: string; trouble: Trouble & { recover(): void }; style: CSSProperties };
 
 export function TroubleCard({ tabId, trouble, style }: Props) {
@@ -41,7 +43,7 @@ export function TroubleCard({ tabId, trouble, style }: Props) {
         </p>
         <div className="trouble-ways">
           <button ref={reload} type="button" className="button primary" onClick={trouble.recover}>
-            {kind === 'waiting' ? 'Show question' : 'Reload'}
+            {WAYS[kind] ?? 'Reload'}
           </button>
           {extension ? (
             <button type="button" className="button" onClick={() => dispatch({ ui: { extensions: true } })}>

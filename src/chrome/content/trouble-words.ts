@@ -43,6 +43,11 @@ export function wordsFor(trouble: Trouble): [title: string, detail: string] {
       ];
     case 'stopped':
       return ['This page was not loaded', 'Loading was stopped before anything arrived.'];
+    case 'answered':
+      return [
+        'You have already sent this form',
+        'This page was the site’s answer, which can’t be shown again. If you open its address, nothing is sent, but the form may look as if you had never sent it.',
+      ];
     case 'crashed':
       return [
         'This page has crashed',

@@ -28,7 +28,7 @@ import { TabPlaces } from './tab-places.ts';
 export type { HistoryEntry, RecentlyClosedEntry } from './history-record.ts';
 export type HistoryImportEntry = { url: string; title: string; lastVisitedAt: number; visitCount: number };
 export type ImportCounts = { added: number; addedIds: string[]; duplicates: number; rejected: number };
-type ClosedTab = Pick<ChromeTab, 'id' | 'url' | 'title' | 'favicon' | 'group'>;
+type ClosedTab = Pick<ChromeTab, 'id' | 'url' | 'title' | 'favicon' | 'group' | 'posted'>;
 
 const FUTURE_MS = 24 * 3_600_000;
 
@@ -159,7 +159,10 @@ export class BrowsingHistoryStore {
     return entries.map((entry) => entry && this.#whole(entry));
   }
 
-  #closedEntry({ id, url: address, title, favicon, group }: ClosedTab, closedAt: number): RecentlyClosedEntry | null {
+  #closedEntry(
+    { id, url: address, title, favicon, group, posted }: ClosedTab,
+    closedAt: number,
+  ): RecentlyClosedEntry | null {
     const url = closedSafeUrl(address);
     if (!url) return null;
     const way = this.#tabNavigation.get(id) ?? { entries: [address], index: 0 };
@@ -173,6 +176,7 @@ export class BrowsingHistoryStore {
       group,
       closedAt,
       ...(navigation && { navigation }),
+      ...(posted && { posted }),
     };
     this.#closedWhole.set(entry.id, { url: address, navigation: way });
     for (const old of this.#closedWhole.keys()) {

@@ -11,6 +11,7 @@ export type RecentlyClosedEntry = {
   group: string | null;
   closedAt: number;
   navigation?: ClosedTabNavigation;
+  posted?: true;
 };
 export type HistoryStoreData = { version: 1; history: HistoryEntry[]; recentlyClosed: RecentlyClosedEntry[] };
 

@@ -47,6 +47,7 @@ export function putAway(tab: ChromeTab): ChromeTab {
     goingTo: undefined,
     backStack: undefined,
     fwdStack: undefined,
+    posted: undefined,
     loading: false,
     canGoBack: false,
     canGoForward: false,

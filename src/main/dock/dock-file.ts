@@ -43,6 +43,8 @@ export type DockTabRecord = {
   savedTitle?: string;
   backStack?: string[];
   fwdStack?: string[];
+  /** The page is the response to a form, which its address alone doesn't bring back. */
+  posted?: true;
   hibernated?: true;
   order: number;
   /** 0 for a tab that was never viewed. */
@@ -184,7 +186,7 @@ function readTab(raw: Record<string, unknown>, tabId: string, position: number):
   for (const key of ['backStack', 'fwdStack'] as const) {
     if (Array.isArray(raw[key])) tab[key] = raw[key].filter((url) => typeof url === 'string').slice(0, 250);
   }
-  if (raw.hibernated === true) tab.hibernated = true;
+  for (const key of ['posted', 'hibernated'] as const) if (raw[key] === true) tab[key] = true;
   return tab;
 }
 

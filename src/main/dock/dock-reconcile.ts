@@ -82,8 +82,8 @@ function putContainer(store: DockStore, container: Container): void {
 }
 
 function putTab(store: DockStore, tab: ChromeTab, appId: string, active: boolean): void {
-  const { id, url, title, favicon, backStack = [], fwdStack = [], savedUrl, savedTitle } = tab;
-  const page = { url, title, favicon, backStack, fwdStack, savedUrl, savedTitle };
+  const { id, url, title, favicon, backStack = [], fwdStack = [], posted, savedUrl, savedTitle } = tab;
+  const page = { url, title, favicon, backStack, fwdStack, posted, savedUrl, savedTitle };
   const stored = store.getTab(id);
   if (!stored) return void store.createTab({ tabId: id, appId, customUrl: url, ...page, background: !active });
   if (stored.appId !== appId) store.moveTab(id, appId);
@@ -92,6 +92,7 @@ function putTab(store: DockStore, tab: ChromeTab, appId: string, active: boolean
     home !== url ||
     (stored.title ?? '') !== title ||
     (stored.favicon ?? '') !== (favicon ?? '') ||
+    stored.posted !== posted ||
     stored.savedUrl !== savedUrl ||
     stored.savedTitle !== savedTitle ||
     !sameAddresses(stored.backStack, backStack) ||

@@ -69,7 +69,8 @@ function toGroup(
 
 /** An app shows one tab; its other tabs appear among the loose ones. */
 function toTab(tab: DockTabRecord, owner: DockAppRecord | undefined): ChromeTab {
-  const { tabId: id, url, customUrl, title = '', favicon, backStack, fwdStack, savedUrl, savedTitle, hibernated } = tab;
+  const { tabId: id, url, customUrl, title = '', favicon, backStack, fwdStack, posted } = tab;
+  const { savedUrl, savedTitle, hibernated } = tab;
   const inApp = owner?.type === 'pwa' && (!owner.selectedTabId || owner.selectedTabId === id);
   return {
     id,
@@ -83,6 +84,7 @@ function toTab(tab: DockTabRecord, owner: DockAppRecord | undefined): ChromeTab 
     canGoForward: !!fwdStack?.length,
     ...(backStack?.length && { backStack }),
     ...(fwdStack?.length && { fwdStack }),
+    ...(posted && { posted }),
     ...(savedUrl && { savedUrl, savedTitle }),
     hibernated: hibernated === true,
     crashed: false,

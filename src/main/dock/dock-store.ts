@@ -24,7 +24,7 @@ export type DockStoreOptions = { file: string; defaultApps: DefaultApp[]; now?: 
 type AppContent = Partial<Omit<DockAppRecord, 'appId' | 'type' | 'order' | 'pinned' | 'selectedTabId' | 'rev'>>;
 type NewApp = Pick<DockAppRecord, 'appId' | 'type'> & AppContent & Partial<Pick<DockAppRecord, 'order' | 'pinned'>>;
 type Navigation = Partial<
-  Pick<DockTabRecord, 'url' | 'title' | 'favicon' | 'backStack' | 'fwdStack' | 'savedUrl' | 'savedTitle'>
+  Pick<DockTabRecord, 'url' | 'title' | 'favicon' | 'backStack' | 'fwdStack' | 'posted' | 'savedUrl' | 'savedTitle'>
 >;
 type NewTab = Pick<DockTabRecord, 'appId'> &
   Partial<Pick<DockTabRecord, 'tabId' | 'customUrl'>> &
