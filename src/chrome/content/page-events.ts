@@ -14,7 +14,15 @@ import { upsertToast } from '../state/toast-model.ts';
 import type { GuestViewEvents } from './guest-view.ts';
 import { decideNav, type NavPolicyState, newNavPolicyState } from './navigation-policy.ts';
 import { pdfResponses } from './pdf.ts';
-import { clearTrouble, mayResend, mayWantSignIn, reached, setTrouble, type Trouble } from './page-trouble.ts';
+import {
+  clearTrouble,
+  mayResend,
+  mayWantSignIn,
+  reached,
+  setTrouble,
+  type Trouble,
+  troubleOf,
+} from './page-trouble.ts';
 import type { TabPage } from './tab-page.ts';
 import { assess } from './threat-warnings.ts';
 import { watchPage } from './watch-page.ts';
@@ -130,6 +138,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
   };
 
   const rename = (own: string) => {
+    if (troubleOf(tabId)?.kind === 'answered') return; // the blank page below has no title
     const title = own || pdfResponses.fileName(view.id); // PDFs report no title
     history.updateTitle(view.url || (tab()?.url ?? ''), title);
     patch({ title });
