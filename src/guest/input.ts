@@ -254,6 +254,7 @@ export function reportInput({
   }
 
   keepTypedOrder();
+  reportWheel();
   zoomByWheel();
   hearKeysInEmptyPage();
 
@@ -353,6 +354,21 @@ function hearKeysInEmptyPage(): void {
   };
   document.addEventListener('readystatechange', look);
   look();
+}
+
+const WHEEL_MS = 250;
+
+function reportWheel(): void {
+  let toldAt = Number.NEGATIVE_INFINITY;
+  addEventListener(
+    'wheel',
+    ({ isTrusted, timeStamp }) => {
+      if (!isTrusted || timeStamp - toldAt < WHEEL_MS) return;
+      toldAt = timeStamp;
+      report('quib:wheel');
+    },
+    { capture: true, passive: true },
+  );
 }
 
 /**

@@ -43,6 +43,8 @@ export type GuestReports = {
     } & Partial<FoundLink>,
     time: number,
   ];
+  /** The wheel is being turned. */
+  'quib:wheel': [];
   /** The wheel was turned with Ctrl held. The keyboard may be in another page. */
   'quib:wheel-zoom': [isCloser: boolean];
   /** Button 3 or 4 of the mouse: back or forward. */

@@ -27,6 +27,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   /** What the engine needs before the window closes. Null if it can close at once. */
   beforeClose: () => Promise<void> | null = () => null;
   focused = false;
+  /** When the mouse wheel was last known to be turning. */
+  wheelAt = Number.NEGATIVE_INFINITY;
   minimized = false;
   maximized = false;
   fullscreen = false;

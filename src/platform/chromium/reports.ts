@@ -130,6 +130,9 @@ export function hearReports(channels: PageChannels, windows: EngineWindows, chec
     else if (type === 'keyDown') check.whenTyped(page, hearInput);
     else check.inTurn(page, hearInput); // a finger may only scroll
   });
+  hear('quib:wheel', ({ window }) => {
+    if (window) (window as EngineWindow).wheelAt = performance.now();
+  });
   hear('quib:wheel-zoom', (page, _frame, isCloser) => {
     const key = { key: isCloser ? '+' : '-', meta: false, control: true, shift: false, alt: false, repeat: false };
     if (page.shown) page.told('input', { type: 'keyDown', key });
