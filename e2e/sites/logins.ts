@@ -1,4 +1,5 @@
 /** Sign-in and sign-up as sites build them. Each says what it got. */
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Exchange } from '../../service/listen.ts';
 import type { Page } from './pages.ts';
 
@@ -59,6 +60,17 @@ export const logins: Record<string, Page> = {
     about: 'Signs out there',
     respond: (exchange) =>
       redirect(exchange, '/members', 'sid=; Max-Age=0; Path=/', 'deep=; Max-Age=0; Path=/members/deep'),
+  },
+  '/forum': {
+    about:
+      'Greets who is signed in, until the browser ends, and takes its time. Everybody else gets the session of a guest. ?as=NAME signs in',
+    async respond(exchange, { cookie }) {
+      const known = /\bforum=(\w+)/.exec(cookie)?.[1];
+      const name = exchange.url.searchParams.get('as') ?? known ?? 'guest';
+      await delay(300);
+      if (name !== known) exchange.response.setHeader('set-cookie', `forum=${name}; HttpOnly; Path=/`);
+      fresh(exchange, `Hello ${name}`, '');
+    },
   },
   '/members/letter': {
     about:

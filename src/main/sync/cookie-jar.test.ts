@@ -4,6 +4,7 @@ import {
   answerJar,
   captureJar,
   cookieToSet,
+  foundJar,
   type Jar,
   type JarState,
   type JarUpload,
@@ -78,6 +79,7 @@ function play(steps: readonly Step[]): string | undefined {
     }
   };
   const drop = (device: Device, name: string) => {
+    device.state = foundJar(device.state); // with a page that was requested for this
     for (const gone of device.cookies.filter((one) => one.name === name)) dead.add(name + gone.value);
     device.cookies = device.cookies.filter((one) => one.name !== name);
   };

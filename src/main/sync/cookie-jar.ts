@@ -31,7 +31,7 @@ export type JarState = {
   over?: Cookie[];
   /**
    * The keys of cookies that the engine lost when it ended. Many sites put a stranger's session in place of the sign-in at once, which must
-   * not replace the service's.
+   * not replace the service's. A page that was requested without the sign-in may do so even after it is back (see `foundJar`).
    */
   lost?: string[];
 };
@@ -52,10 +52,13 @@ export const joinJar = (cookies: Cookie[]): JarState => ({
  */
 export function restartJar(state: JarState, cookies: Cookie[]): JarState {
   const here = byKey(cookies);
-  const missing = state.seen.map(keyOf).filter((key) => !here.has(key));
+  const isLost = (cookie: Cookie) => {
+    const now = here.get(keyOf(cookie));
+    return !now || (cookie.expirationDate === undefined && !sameCookie(cookie, now));
+  };
   return {
     ...forgive(state, cookies, (before, now) => !sameCookie(before, now)),
-    lost: [...new Set([...(state.lost ?? []), ...missing])],
+    lost: [...new Set([...(foundJar(state).lost ?? []), ...state.seen.filter(isLost).map(keyOf)])],
   };
 }
 
@@ -63,6 +66,10 @@ export function restartJar(state: JarState, cookies: Cookie[]): JarState {
 export function renewJar({ lost = [], ...state }: JarState): JarState {
   return { ...state, synced: state.synced.filter((cookie) => !lost.includes(keyOf(cookie))) };
 }
+
+/** From now on, pages are requested with what the engine had lost, so changes to it count again. */
+export const foundJar = (state: JarState): JarState =>
+  state.lost?.length && !state.stale ? { ...state, lost: [] } : state;
 
 /**
  * Compares the current cookies with the state. "send" means that `state.upload` must be sent once the state is on disk; "fetch", that the
@@ -109,7 +116,8 @@ export function receiveJar(
   const theirs = byKey(jar.cookies.filter((cookie) => !hasExpired(cookie, now)));
   const over = jar.cookies.filter((cookie) => hasExpired(cookie, now) && !hasExpired(cookie, now - MOST_WRONG_MS));
   const [synced, mine] = [byKey(state.synced), byKey(cookies)];
-  const changedHere = (key: string) => !sameCookie(synced.get(key), mine.get(key));
+  const isLost = (key: string) => state.lost?.includes(key) === true && theirs.has(key);
+  const changedHere = (key: string) => !isLost(key) && !sameCookie(synced.get(key), mine.get(key));
   const merged = [...new Set([...theirs.keys(), ...mine.keys()])]
     .map((key) => (changedHere(key) ? mine : theirs).get(key))
     .filter((cookie) => cookie !== undefined);
@@ -123,6 +131,7 @@ export function receiveJar(
       stale: false,
       missing: false,
       over,
+      lost: (state.lost ?? []).filter(isLost),
     },
     set: merged.filter((cookie) => !sameCookie(mine.get(keyOf(cookie)), cookie)),
     remove: cookies.filter((cookie) => !kept.has(keyOf(cookie))),

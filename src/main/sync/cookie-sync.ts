@@ -89,13 +89,14 @@ export class CookieSync {
 
   /**
    * Called when the user goes to an address. Returns whether to reload the page, because another device had changed cookies that apply to
-   * it.
+   * it. `others`: the addresses that other pages have requested and not yet received.
    */
-  async onNavigate(address: string): Promise<boolean> {
+  async onNavigate(address: string, others: readonly string[] = []): Promise<boolean> {
     const domain = this.#at(address);
     if (!domain) return false;
     const since = domain.changes;
     await domain.note(address);
+    if (!others.some((other) => this.#at(other) === domain)) void domain.found();
     const isUp = Promise.all([this.#heard.promise, this.#connected.promise]);
     await Promise.race([isUp, new Promise((resolve) => setTimeout(resolve, CONNECTING_MS).unref())]);
     await domain.catchUp();
@@ -107,6 +108,16 @@ export class CookieSync {
     const domain = this.#at(address);
     await domain?.note(address);
     void domain?.send();
+  }
+
+  /**
+   * Called when a page has arrived that was requested before cookies that apply to it. Its server may have replaced them, so this puts them
+   * back.
+   */
+  async arrived(address: string): Promise<void> {
+    const domain = this.#at(address);
+    await domain?.note(address);
+    if (domain?.owes) await domain.send();
   }
 
   /** Called when the engine has ended, which loses some cookies. */

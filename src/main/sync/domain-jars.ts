@@ -9,6 +9,7 @@ import {
   answerJar,
   captureJar,
   cookieToSet,
+  foundJar,
   isSentTo,
   type Jar,
   type JarState,
@@ -84,6 +85,13 @@ export class DomainJars {
   note(address?: string, all?: Cookie[]): Promise<void> {
     return this.#here.add(async () => {
       if (!this.#jars || !this.#isApart) this.#capture(await this.#read(address, all));
+    });
+  }
+
+  /** Call this after `note` when a page is requested, unless others are still on their way that were requested earlier. */
+  found(): Promise<void> {
+    return this.#here.add(async () => {
+      for (const [site, state] of this.#jars ?? []) this.#jars!.set(site, foundJar(state));
     });
   }
 

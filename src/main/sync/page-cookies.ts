@@ -70,7 +70,8 @@ export const cookies: KeyedService = (held) => {
   const followed = new Map<Contents, Followed>();
   const begin = (page: Contents) => {
     if (page.session !== session || !isVisited(page)) return;
-    followed.set(page, follow(page, sync, early.visitOf(page)));
+    const others = () => [...followed].flatMap(([other, { underway }]) => (other === page ? [] : (underway() ?? [])));
+    followed.set(page, follow(page, sync, early.visitOf(page), others));
     page.once('destroyed', () => {
       followed.get(page)?.end();
       followed.delete(page);
@@ -120,12 +121,15 @@ const isLinkWithin = (from: string, to: string): boolean =>
 type Followed = {
   /** Checks the cookies immediately, if something may have changed since the last check. */
   lookNow(): Promise<void> | undefined;
+  /** The address that the page has requested and not yet received. */
+  underway(): string | null;
   end(): void;
 };
 
-/** `early`: the visit that the page made before sync started. */
-function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Followed {
+/** `early`: the visit that the page made before sync started. `others`: what other pages have requested and not yet received. */
+function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null, others: () => string[]): Followed {
   let visit = 0;
+  let requested: string | null = null;
   let arrived = Promise.withResolvers<void>();
   let lastAgain = 0;
   let timer: NodeJS.Timeout | null = null;
@@ -145,6 +149,8 @@ function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Fol
   /** Reloads the page if it was loaded without cookies that would be sent now. */
   const loadAgain = async (mine: number, url: string) => {
     await arrived.promise;
+    if (mine !== visit || page.destroyed) return;
+    await sync.arrived(url);
     if (mine !== visit || page.destroyed || page.pressed || Date.now() - lastAgain < AGAIN_MS) return;
     const wanted = servesOnce(url) ? page.url : url;
     if (servesOnce(wanted)) return;
@@ -154,17 +160,21 @@ function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Fol
   };
   const go = async (url: string, mayRepeat: boolean) => {
     const mine = ++visit;
-    if ((await sync.onNavigate(url)) && mayRepeat) await loadAgain(mine, url);
+    if ((await sync.onNavigate(url, others())) && mayRepeat) await loadAgain(mine, url);
   };
   const stops = [
     page.on('navigation-start', ({ url, mainFrame, sameDocument, sendsForm = false }) => {
       if (!mainFrame || sameDocument) return;
       arrived = Promise.withResolvers();
+      requested = url;
       void go(url, !sendsForm && !isLinkWithin(page.url, url));
     }),
     page.on('committed', ({ mainFrame, sameDocument }) => {
       if (!mainFrame) return;
-      if (!sameDocument) arrived.resolve();
+      if (!sameDocument) {
+        arrived.resolve();
+        requested = null;
+      }
       lookSoon(SETTLE_MS);
     }),
     page.on('finished-load', () => lookSoon(SETTLE_MS)),
@@ -172,10 +182,12 @@ function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Fol
   ];
   if (early) {
     if (page.url) arrived.resolve();
+    else requested = early.url;
     void go(early.url, !early.sendsForm);
   }
   return {
     lookNow,
+    underway: () => (page.loading ? requested : null),
     end() {
       stopWaiting();
       for (const stop of stops) stop();
