@@ -21,6 +21,9 @@ import { compareVersions } from './version.ts';
 /** A program that has run for this long has proved that it works. */
 const JUDGE_AFTER_MS = 4000;
 
+/** Resolves once a window shows its frame. */
+const frames = perShell(() => Promise.withResolvers<void>());
+
 const updaters = perShell<Updater | null>(() => null);
 const statusOf = (shell: Shell): UpdateStatus | null => updaters.of(shell)?.status ?? null;
 
@@ -59,6 +62,7 @@ export const updates: Capability = {
       },
     },
   },
+  pageReady: ({ shell }) => frames.of(shell).resolve(),
   focusChanged: ({ shell }) => updaters.of(shell)?.focusChanged(shell.platform.windows.focused() !== null),
 };
 
@@ -127,6 +131,8 @@ async function mayLoseRest(shell: Shell): Promise<boolean> {
 }
 
 async function judgeLastUpdate(shell: Shell, updater: Updater, installation: Installation | null): Promise<void> {
+  // A version whose windows stay empty doesn't work. The launcher ends it, and the previous one reads the note.
+  if (shell.windows.all().length > 0) await frames.of(shell).promise;
   const { version, userData, argv } = shell;
   const sentinel = takeSentinel(userData);
   if (sentinel) {

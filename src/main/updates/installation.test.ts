@@ -62,6 +62,18 @@ test('an update that exits with an error is rolled back, unless it has already p
   expect(await end(launch())).toBe(1);
 });
 
+test('an update that hangs is rolled back', async () => {
+  add('1', '[ -e "$0.again" ] && exit 0; touch "$0.again"; use 2; exit 75');
+  add('2', 'exec /bin/sleep 100');
+  installation.use('1');
+  mkdirSync(join(home, 'bin'));
+  writeFileSync(join(home, 'bin/sleep'), '#!/bin/sh\nexec /bin/sleep 0.1\n', { mode: 0o755 });
+  const env = { PATH: `${home}/bin:${process.env.PATH}` };
+  expect(await end(spawn('sh', [join(home, 'quib-vantle')], { env }))).toBe(0);
+  expect(started()).toEqual(['1', '2', '1']);
+  expect(installation.named('failed')).toBe('2');
+});
+
 test('ending the launcher ends the program gracefully', async () => {
   add('1', 'trap "sleep 0.1; exit 3" TERM; while :; do sleep 0.01; done');
   installation.use('1');

@@ -29,6 +29,15 @@ start_engine() {
   exec 3>&- 4>&-
 }
 
+# An update that hangs does not end by itself, and nobody could start the browser any more.
+guard_update() {
+  trap 'kill "$clock"; exit' TERM
+  sleep 60 &
+  clock=$!
+  wait "$clock"
+  [ -L "$home/previous" ] && [ "$version" = "$(readlink -f "$home/current")" ] && kill -KILL "$child"
+}
+
 while :; do
   start_engine
   if [ -z "$home" ]; then
@@ -41,6 +50,11 @@ while :; do
     node --min-semi-space-size=16 --disable-warning=ExperimentalWarning "$version/src/main/app/main.mjs" "$@" &
   child=$!
   [ -n "$engine" ] && exec 5>&- 6>&- # or the engine would outlive the program
+  guard=
+  if [ -L "$home/previous" ]; then
+    guard_update >/dev/null 2>&1 &
+    guard=$!
+  fi
   trap 'kill -TERM "$child" 2>/dev/null' TERM HUP INT
   wait "$child"
   code=$?
@@ -49,6 +63,7 @@ while :; do
     wait "$child"
     code=$?
   done
+  [ -n "$guard" ] && kill "$guard" 2>/dev/null
   # The codes stand in paths.ts.
   case $code in
     77) ;;
