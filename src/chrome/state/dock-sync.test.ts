@@ -69,6 +69,18 @@ test.each(['call', 'read'])(
   },
 );
 
+test('a tab that fills the screen stays there when another window closes it, so that nobody sees the next one', () => {
+  const store = createChromeStore();
+  const dock = syncDock(store, async () => ({ ok: true, dockRevision: 3, dockVersion: 3 }));
+  const tabs = ['welcome', 'guests'].map((id) => ({ ...mkTab(`https://${id}.test/`), id }));
+  const lists = { apps: [], groups: [], tabs };
+  dock.receive({ privateWindow: false, dockRevision: 1, dockVersion: 1, ...lists, activeTabId: 'welcome' });
+  store.dispatch({ ui: { fullscreen: true } });
+  dock.receive({ dockRevision: 2, dockVersion: 2, ...lists, tabs: tabs.slice(1) });
+  expect(store.getState()).toMatchObject({ activeTabId: 'welcome', tabs: [{ id: 'welcome' }, { id: 'guests' }] });
+  dock.dispose();
+});
+
 test('a window that opens after tabs were closed gives none of their ids to new tabs', () => {
   const idAt = (dockVersion: number) => {
     const store = createChromeStore();

@@ -94,10 +94,17 @@ export function offeringUndo(store: ChromeStore): Dispatch {
 
 /**
  * Applies lists in which another window has closed tabs, which seemed to be asleep there. If a page here has something to lose, such as
- * typed text or an upload, it is kept until the user lets it go. A call can't wait for that, so its tab stays open.
+ * typed text or an upload, it is kept until the user lets it go. A call can't wait for that, so its tab stays open. So does one that fills the
+ * screen: others may be watching, such as customers, and the next tab is not for them to see.
  */
 export function takeLists(store: ChromeStore, received: ChromePatch): void {
-  const lists = keepingOpen(store.getState(), received, (id) => navRef.current?.isInCall(id) === true);
+  const { ui, activeTabId, split } = store.getState();
+  const watched = ui.fullscreen ? [activeTabId, split?.left, split?.right] : [];
+  const lists = keepingOpen(
+    store.getState(),
+    received,
+    (id) => watched.includes(id) || navRef.current?.isInCall(id) === true,
+  );
   const closed = captureClosed(store.getState(), lists);
   const ids = closed ? idsOf(closed) : [];
   const written = ids.filter((id) => navRef.current?.isWritten(id));
