@@ -28,9 +28,7 @@ export class Tabs {
 
   /** Returns immediately; the tab gets its page id later. */
   create(url = 'about:blank', active: boolean): TabRecord {
-    const { windows } = this.#shell;
-    const front = windows.active();
-    const window = front && windows.ofIdentity().includes(front) ? front : windows.primary();
+    const window = this.#shell.windows.inUse();
     if (window) void tell(window, 'vantle:new-tab', { url, background: false });
     return { id: '', url, title: '', active };
   }

@@ -50,6 +50,7 @@ test('news for a window that fills the screen goes to the desktop, or waits if t
   window.focus();
   await showNews(main.shell, identities.default, news);
   openPage(main.shell, identities.default, 'https://alpha.test/');
+  expect(main.shell.windows.externalOpenTarget()).toBe(other);
   expect(main.told(other)).toMatchObject(
     expect.arrayContaining([
       expect.objectContaining({ title: 'Mira' }),

@@ -75,7 +75,7 @@ async function show(shell: Shell, identity: Identity, news: News, before?: Shown
   // Others may be watching a full screen, and a page that fills it covers the card. The desktop knows when to show news, and keeps them.
   const inFront = focused?.fullscreen ? null : focused;
   if ((inFront && !news.isUrgent) || !notifications.supported) {
-    const window = (news.isUrgent && focused) || windowFor(shell, identity);
+    const window = (news.isUrgent && focused) || shell.windows.inUse(identity.id);
     const stays = !inFront || news.isUrgent === true || news.stays === true;
     before?.close();
     return { close: window ? showCard(shell, window, { ...news, title, body, buttons }, press, stays) : () => {} };
@@ -129,15 +129,8 @@ function showCard(
 }
 
 export function comeToFront(shell: Shell, { id }: Identity): void {
-  const window = windowFor(shell, { id });
+  const window = shell.windows.inUse(id);
   if (window) bringToFront(window, shell.env);
-}
-
-/** The window that was in front last, unless it fills a screen: the user may have turned that one towards a customer, and work in another. */
-function windowFor(shell: Shell, { id }: Pick<Identity, 'id'>): Window | undefined {
-  const windows = shell.windows.ofIdentity(id);
-  const active = windows.find((one) => one === shell.windows.active());
-  return [active, ...windows].find((one) => one && !one.fullscreen) ?? active ?? windows[0];
 }
 
 /** Brings an open page of the site to the front, preferably the one with this address. Null if there is none, and a new tab opens. */
@@ -167,7 +160,7 @@ export function openPage(shell: Shell, identity: Identity, address: string): voi
     bringToFront(open.window, shell.env);
     return open.show();
   }
-  const window = windowFor(shell, identity);
+  const window = shell.windows.inUse(identity.id);
   if (!window) return void shell.openUnifiedShell({ forceNew: true, externalUrl: url.href, ...identity.mark });
   shell.contextOf(window)?.send('vantle:new-tab', { url: url.href, background: false });
   bringToFront(window, shell.env);

@@ -94,10 +94,21 @@ export class WindowRegistry {
     for (const look of [...this.#waiting]) look();
   }
 
-  /** The window that receives addresses from outside: the one in front, or else the oldest. Never a private one. */
+  /**
+   * The identity's window that the user works in, for everything that no window has asked for: the one that was in front last, unless it
+   * fills a screen. That one may be turned towards a customer, who must not see what comes.
+   */
+  inUse(id?: string): Window | null {
+    const windows = this.ofIdentity(id);
+    const active = windows.find((win) => win === this.active());
+    return [active, ...windows].find((win) => win && !win.fullscreen) ?? active ?? windows[0] ?? null;
+  }
+
+  /** The window that receives addresses from outside. They belong to whoever is in front, or else has the oldest window; never a private one. */
   externalOpenTarget(): Window | null {
-    const mayReceive = this.#of(({ kind }) => kind !== 'private');
-    return mayReceive.find((win) => win === this.active()) ?? mayReceive[0] ?? null;
+    const mayReceive = this.#live().filter(({ identity }) => identity.kind !== 'private');
+    const owner = mayReceive.find(({ win }) => win === this.active()) ?? mayReceive[0];
+    return owner ? this.inUse(owner.identity.id) : null;
   }
 
   #live(): Entry[] {

@@ -42,9 +42,8 @@ export const windowCalls: AppCalls = {
     ),
 };
 
-/** The window of the calling page. For tasks and devices, their account's most recently used window. */
+/** The window of the calling page. For tasks and devices, the one that their account's user works in. */
 export function windowOf(shell: Shell, caller: Caller) {
   const own = caller.kind === 'page' ? caller.page.window : null;
-  const all = shell.windows.ofIdentity(caller.identity.id);
-  return own ?? all.find((window) => window === shell.windows.active()) ?? all[0] ?? null;
+  return own ?? shell.windows.inUse(caller.identity.id);
 }
