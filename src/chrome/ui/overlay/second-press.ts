@@ -24,9 +24,9 @@ export function catchSecondPresses(): () => void {
   };
   const hear = (press: PointerEvent) => {
     const { button, target } = press;
-    if (target === sheet) end();
-    else if (button === 0 && target instanceof Element && target.closest('[data-overlay-layer], .page-dialog'))
-      lay(press);
+    end(); // a press elsewhere comes from a hand that has moved on
+    if (target === sheet || button !== 0 || !(target instanceof Element)) return;
+    if (target.closest('[data-overlay-layer], .page-dialog')) lay(press);
   };
   sheet.addEventListener('mousedown', (event) => {
     event.preventDefault(); // the page keeps the keyboard
