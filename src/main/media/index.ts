@@ -119,8 +119,10 @@ export const media: Capability = {
   },
   firstLoad: (context) => inUse.of(context.shell).tellElsewhere(context),
   guestAttached: (context, guest) => playbackOf.of(context).follow(guest),
-  focusChanged({ shell, shellContentsId }, focused) {
-    if (focused) mediaKeys.of(shell).focus(shellContentsId);
+  focusChanged(context, focused) {
+    if (!focused) return;
+    mediaKeys.of(context.shell).focus(context.shellContentsId);
+    playbackOf.of(context).seen();
   },
 };
 

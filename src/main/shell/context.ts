@@ -21,7 +21,7 @@ export type ShellOpenOptions = {
   profileId?: string;
   /** The window takes focus once its page can receive keys. Until then, the previous window forwards what is typed. */
   quiet?: boolean;
-  /** Another account's window, reopened at startup: it never takes the focus from the one in front, where someone may be typing. */
+  /** A window reopened at startup that never takes the focus from the one in front, where someone may be typing. */
   behind?: boolean;
   /** The user has switched to this account. If its sign-in has expired, they can sign in again there. */
   chosen?: boolean;
@@ -40,7 +40,7 @@ export type ShellOpenOptions = {
 export type UnifiedShellState = {
   /** The most recently opened or focused shell window, of any identity. */
   shellWin: Window | null;
-  /** Of the windows of several accounts that opened at startup, the one in front. */
+  /** Of several windows that opened at startup, the one in front. */
   restoredInFront: Window | null;
   shellLayoutQuitting: boolean;
   /** How many windows each identity had when quitting started. */

@@ -129,6 +129,8 @@ test('quitting and restarting restores the same windows, each with its view', as
   );
   const states = await Promise.all(after.platform.opened.map((window) => after.load(window)));
   expect(states.map(({ ui }) => ui.panel?.size)).toEqual([300, 301, 302]);
+  after.platform.opened[1]!.focus(); // only within the window, which is still behind the first one
+  expect(after.shell.windows.active()).toBe(after.platform.opened[0]);
   expect(after.layout()).toHaveLength(3);
   expect(closedWindows(after.shell).list()).toEqual([]);
 });

@@ -160,6 +160,7 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
     if (others.length > 0) {
       state.restoringLayouts.delete(localId);
       windows.setActive(context.win);
+      if (!options.behind) state.restoredInFront = context.win;
     } else if (isPrivate || restoredWindowState) return;
     if (!isLayoutRestoring(shell, localId)) saveLayout(shell, localId);
   });
