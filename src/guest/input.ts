@@ -12,7 +12,7 @@ import {
   TAKES_KEYBOARD,
 } from '../shared/keys.ts';
 import { FULL_SCREEN_KEYS } from '../shared/page-questions.ts';
-import { beginsText, correctTime, letterKey, passedOn, wasKept } from '../shared/page-key.ts';
+import { beginsText, correctTime, letterKey, passedOn } from '../shared/page-key.ts';
 import { pastTime, sharedTime } from '../shared/press-time.ts';
 import { report } from './report.ts';
 import { keepTypedOrder, noteTyped, takeTypedSince } from './typed-order.ts';
@@ -99,7 +99,7 @@ export function reportInput({
   let deafUntil = 0;
   const isLate = ({ timeStamp }: Event, most = LATE_MS) => performance.now() - timeStamp > most;
   const isVoid = (event: KeyboardEvent, command: string | null) =>
-    isLate(event, BEGINS_ADDRESS.has(command) ? TYPES_AHEAD_MS : LATE_MS) && !wasKept(event);
+    isLate(event, BEGINS_ADDRESS.has(command) ? TYPES_AHEAD_MS : LATE_MS);
   /** Where an input method is at work. Moving the text elsewhere would tear the word apart that it is still putting together. */
   let composed: EventTarget | null = null;
   const isForAddress = ({ target }: Event) =>
@@ -157,7 +157,7 @@ export function reportInput({
       event.preventDefault();
       event.stopImmediatePropagation();
       if (isHeld(event, command)) return;
-      report('quib:shortcut', command, time(event), wasKept(event));
+      report('quib:shortcut', command, time(event));
       awaySince = TAKES_KEYBOARD.has(command) ? time(event) : 0;
       return;
     }
@@ -225,7 +225,7 @@ export function reportInput({
       if (command !== 'stop') event.preventDefault(); // Escape also closes whatever the page has open
       if (!isHeld(event, command)) {
         if (TAKES_KEYBOARD.has(command)) awaySince = time(event);
-        report('quib:shortcut', command, time(event), wasKept(event));
+        report('quib:shortcut', command, time(event));
       }
     }
     const key = keyName(event).toLowerCase();

@@ -24,11 +24,8 @@ export type GuestReports = {
   'quib:requests-done': [];
   'quib:focus': [focused: boolean];
   'quib:secret-key': [number: number];
-  /**
-   * A browser shortcut, withheld from the page. `time`: of the key press, in milliseconds since the epoch. `wasKept`: pressed before
-   * anything could receive it.
-   */
-  'quib:shortcut': [command: string, time: number, wasKept?: boolean];
+  /** A browser shortcut, withheld from the page. `time`: of the key press, in milliseconds since the epoch. */
+  'quib:shortcut': [command: string, time: number];
   /** A key pressed on the way to the address field, withheld from the page. */
   'quib:typed': [key: TimedKey];
   /** A key pressed in a page that has frames, but no focused field of its own. */

@@ -13,10 +13,12 @@ export const GUEST_NAME = 'quib-guest:';
 export const AWAY = 'quib-away:';
 /** The state of the window around the chrome page may have changed. */
 export const WINDOW_CHANNEL = 'quib:window';
-/** Keys that reached a window before its frame could receive them. They are sent to the frame again. */
-export const EARLY_KEYS = 'quib:early-keys';
 /** The event in the window's document that signals that the frame can receive keys. */
 export const HEARS_KEYS = 'quib:hears-keys';
+/** The event that answers it: brings the keys that reached the window before. */
+export const EARLY_KEYS = 'quib:early-keys';
+/** `command`: what the key does as a shortcut. */
+export type EarlyKey = TimedKey & { command: string | null };
 /** Tells the chrome page whether a dialog blocks its window. The page sends it back if the user clicks or types there anyway. */
 export const WINDOW_HELD = 'quib:window-held';
 /** The event in the window's document that signals that no dialog blocks it any more. */

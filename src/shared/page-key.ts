@@ -85,13 +85,6 @@ export function pageKey(event: Pressed): PageKey {
   };
 }
 
-/** The left side of the keyboard, which only keys like Shift have. This marks a shortcut that is sent again as a kept one. */
-export const KEPT_LOCATION = 1;
-
-/** A shortcut that was pressed before anything could receive it. It counts no matter how late it arrives. */
-export const keptShortcut = (event: Pressed): PageKey => ({ ...pageKey(event), location: KEPT_LOCATION });
-export const wasKept = ({ location }: Pick<Pressed, 'location'>): boolean => location === KEPT_LOCATION;
-
 /** The right side, for keys that another document has passed on. Their time is that of the press, and keys pressed later may be here already. */
 export const PASSED_LOCATION = 2;
 
@@ -106,7 +99,7 @@ type Heard = Pick<Pressed, 'key' | 'location'> & { isTrusted: boolean; timeStamp
  */
 export function correctTime(event: Heard): void {
   const { isTrusted, key, location } = event;
-  const isSent = [KEPT_LOCATION, PASSED_LOCATION].includes(location) && !MODIFIERS.has(key);
+  const isSent = location === PASSED_LOCATION && !MODIFIERS.has(key);
   if (!isTrusted || isSent) return;
   if (event.timeStamp < latest) Object.defineProperty(event, 'timeStamp', { value: performance.now() });
   latest = event.timeStamp;

@@ -18,8 +18,11 @@ export type ContentNav = {
   isElsewhere(element: Element): boolean;
   /** Notes that the user has clicked or typed in the active page. The page's own report may arrive later. */
   noteTouched(): void;
-  /** For a key that nothing in the frame has used: "taken" by the active page, or too "early" for it. */
-  takeKey(event: KeyboardEvent): 'taken' | 'early' | null;
+  /**
+   * For a key that nothing in the frame has used: "taken" by the active page, or too "early" for it. Null stands for a key that can't be
+   * passed on, such as Ctrl alone.
+   */
+  takeKey(typed: TimedKey | null): 'taken' | 'early' | null;
   /** Keeps a key that was passed on to a page and came back because a field or another page has focus by now. */
   takeReturned(key: TimedKey): boolean;
   /**

@@ -5,6 +5,7 @@
  */
 import {
   EARLY_KEYS,
+  type EarlyKey,
   GUEST_PORT,
   HEARS_KEYS,
   PRESSED_ABOVE,
@@ -12,8 +13,8 @@ import {
   WINDOW_FREE,
   WINDOW_HELD,
 } from '../../shared/guest-wire.ts';
-import { habitualCommand, keyToCommand } from '../../shared/keys.ts';
-import { keptShortcut, passedOn, type TimedKey } from '../../shared/page-key.ts';
+import { habitualCommand, isHeld, keyToCommand } from '../../shared/keys.ts';
+import { pageKey, passedOn } from '../../shared/page-key.ts';
 import { sharedTime } from '../../shared/press-time.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { reportContextMenu } from '../context-menu.ts';
@@ -21,10 +22,6 @@ import { installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
 import { replaceTypedWords } from '../typed-word.ts';
 
-/** Early keys are replayed with a time no older than this, since older ones would be ignored. */
-const RECENT_MS = 100;
-/** A hanging page never confirms that it received such a key. */
-const SILENCE_MS = 3000;
 const LOOKS = 20;
 const LOOK_MS = 500;
 
@@ -130,43 +127,23 @@ function lieUnderQuestions(): void {
   });
 }
 
-/**
- * Users type as soon as they see a window, a moment before the frame is ready. Those keys are replayed afterwards, followed by the ones
- * pressed in the meantime. All keep their original time, which determines the order of letters.
- */
+/** Users type as soon as they see a window, a moment before the frame can hear keys. It gets them once it can. */
 function keepEarlyKeys(): void {
-  let early: TimedKey[] = [];
-  let again: TimedKey[] = [];
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  const early: EarlyKey[] = [];
   const keep = (event: KeyboardEvent) => {
-    const isCommand = keyToCommand(event) ?? habitualCommand(event, navigator.platform.startsWith('Mac'));
-    const key = isCommand ? keptShortcut(event) : passedOn(event);
+    const command = keyToCommand(event) ?? habitualCommand(event, navigator.platform.startsWith('Mac'));
+    const key = command ? pageKey(event) : passedOn(event);
     if (!event.isTrusted || !key) return;
-    const next = again[0]?.key;
-    if (next?.key === key.key && next.modifiers === key.modifiers) {
-      again.shift();
-      if (again.length === 0) queueMicrotask(pressAgain); // after the page has received this one
-      return;
-    }
     event.preventDefault();
     event.stopImmediatePropagation();
-    early.push({ key, time: sharedTime(event.timeStamp) });
+    if (!command || !isHeld(event, command)) early.push({ key, time: sharedTime(event.timeStamp), command });
   };
-  const pressAgain = () => {
-    clearTimeout(timer);
-    if (early.length === 0) return removeEventListener('keydown', keep, true);
-    const oldest = sharedTime() - RECENT_MS;
-    again = early.map(({ key, time }, index) => ({ key, time: Math.max(time, oldest + index) }));
-    early = [];
-    quibHost.send(EARLY_KEYS, again);
-    timer = setTimeout(pressAgain, SILENCE_MS);
+  const hand = () => {
+    removeEventListener('keydown', keep, true);
+    document.dispatchEvent(new CustomEvent(EARLY_KEYS, { detail: early }));
   };
-  // Keys that have not arrived here by now went to a page that got the focus, and so will the rest.
-  quibHost.on(EARLY_KEYS, (last) => {
-    if (again.at(-1)?.time === last) pressAgain();
-  });
   addEventListener('keydown', keep, true);
-  document.addEventListener(HEARS_KEYS, pressAgain, { once: true });
+  document.addEventListener(HEARS_KEYS, hand, { once: true });
 }
 
 /** The engine draws the window's edge in the document's theme color. The browser's frame sets it itself (window-rim.ts). */

@@ -1,6 +1,6 @@
 /** What is typed into a window before its page can hear it. */
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { HEARS_KEYS } from '../../shared/guest-wire.ts';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { EARLY_KEYS, HEARS_KEYS } from '../../shared/guest-wire.ts';
 import { letterKey } from '../../shared/page-key.ts';
 import { DRAWN } from '../../shared/page-scripts.ts';
 import { sharedTime } from '../../shared/press-time.ts';
@@ -8,7 +8,6 @@ import type { EngineWindow } from './engine-window.ts';
 import type { Page } from './page.ts';
 import { serveSite, startTestPlatform } from './testing/site.ts';
 
-const HEAR = `document.dispatchEvent(new Event('${HEARS_KEYS}'))`;
 const LATE = { timeout: 20_000 };
 
 let platform: Awaited<ReturnType<typeof startTestPlatform>>;
@@ -47,40 +46,19 @@ test('a sign-in window is centered, and its first field gets text typed before t
   site.close();
 }, 60_000);
 
-/** A window with a focused text field, and what it receives. */
-async function openField(): Promise<Page> {
+test('keys pressed before the frame loads are handed to it once it is ready, before any later ones', async () => {
   const { frame } = platform.openWindow() as EngineWindow;
   await expect.poll(() => frame.run('document.body !== null'), LATE).toBe(true);
   await frame.run(`globalThis.heard = { keydown: '', keyup: '' };
     for (const type in heard) addEventListener(type, ({ key }) => { heard[type] += key; });
-    globalThis.field = document.createElement('input');
-    document.body.append(field);
-    field.focus();`);
+    document.addEventListener('${EARLY_KEYS}', ({ detail }) => {
+      for (const { key, command } of detail) heard.keydown += command ?? key.key;
+    });`);
   await frame.run(DRAWN); // the engine drops earlier keys
-  return frame;
-}
-
-test('keys pressed before the frame loads are replayed once it is ready, before any later ones', async () => {
-  const frame = await openField();
+  frame.press({ key: { ...letterKey('l'), code: 'KeyL', modifiers: 2, text: undefined }, time: sharedTime() });
   type(frame, 'ab');
-  await expect.poll(() => frame.run('heard'), LATE).toEqual({ keydown: '', keyup: 'ab' });
-  const press = frame.pressEarly.bind(frame);
-  vi.spyOn(frame, 'pressEarly').mockImplementationOnce((first) => {
-    type(frame, 'cdefghijkl');
-    return press(first);
-  });
-  await frame.run(HEAR);
-  await expect.poll(() => frame.run('heard.keydown.length'), LATE).toBe(12);
-  expect(await frame.run('[heard.keydown, field.value]')).toEqual(['abcdefghijkl', 'abcdefghijkl']);
-}, 60_000);
-
-test('an early shortcut replayed to a visited page is not mistaken for a letter typed afterwards', async () => {
-  const frame = await openField();
-  const shortcut = { ...letterKey('l'), code: 'KeyL', modifiers: 2, text: undefined };
-  frame.press({ key: shortcut, time: sharedTime() });
-  await expect.poll(() => frame.run('heard'), LATE).toEqual({ keydown: '', keyup: 'l' });
-  vi.spyOn(frame, 'pressEarly').mockImplementationOnce(async () => type(frame, 'al'));
-  await frame.run(HEAR);
-  await expect.poll(() => frame.run('heard.keydown.length'), LATE).toBe(2);
-  expect(await frame.run('heard.keydown')).toBe('al');
+  await expect.poll(() => frame.run('heard'), LATE).toEqual({ keydown: '', keyup: 'lab' });
+  await frame.run(`document.dispatchEvent(new Event('${HEARS_KEYS}'))`);
+  type(frame, 'c');
+  await expect.poll(() => frame.run('heard.keydown'), LATE).toBe('focus-omniabc');
 }, 60_000);

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Sender } from '../channels.ts';
 import { type ContextMenu, OWN_WORLD, type UserInput } from '../contents.ts';
-import { KEPT_LOCATION, letterKey } from '../../shared/page-key.ts';
+import { letterKey } from '../../shared/page-key.ts';
 import { sharedTime } from '../../shared/press-time.ts';
 import { isPageGone } from '../errors.ts';
 import type { Window } from '../window.ts';
@@ -244,7 +244,7 @@ test('browser shortcuts never reach the page, and all other input does and is re
   expect(commands).toHaveLength(1);
 }, 60_000);
 
-test('a shortcut that reaches the page late is discarded, unless it was queued on purpose', async () => {
+test('a shortcut that reaches the page late is discarded', async () => {
   const guest = await openGuest(platform, window, `${site.origin}/strict`);
   await guest.settled();
   const commands: string[] = [];
@@ -257,12 +257,11 @@ test('a shortcut that reaches the page late is discarded, unless it was queued o
     text: undefined,
   });
   await expect.poll(() => guest.page.run('performance.now()'), { timeout: 20_000 }).toBeGreaterThan(3000); // no click is older than its document
-  const time = sharedTime() - 5000; // before the click, like a kept shortcut followed by more typing
-  await guest.page.pressEarly([{ key: { ...shortcut('l'), location: KEPT_LOCATION }, time }]);
-  await guest.page.pressEarly([{ key: shortcut('w'), time }]);
-  await guest.page.pressEarly([{ key: shortcut('r'), time: sharedTime() }]);
+  guest.page.press({ key: shortcut('w'), time: sharedTime() - 2000 });
+  await guest.page.whenHeard();
+  guest.page.press({ key: shortcut('r'), time: sharedTime() });
   await expect.poll(() => commands.at(-1)).toBe('reload');
-  expect(commands).toEqual(['focus-omni', 'reload']);
+  expect(commands).toEqual(['reload']);
 }, 60_000);
 
 test('text is found across elements and highlighted without changing the page', async () => {

@@ -844,14 +844,6 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     void this.#keys.press(key);
   }
 
-  /**
-   * Sends key presses from before the page could receive them. Resolves once they have all been received by the frame or by whichever page
-   * has the focus.
-   */
-  async pressEarly(keys: TimedKey[]): Promise<void> {
-    await Promise.all(keys.map((key) => this.#keys.press(key, false)));
-  }
-
   /** Resolves once the page has received all keys sent to it, and everything it reported has been emitted. */
   async whenHeard(): Promise<void> {
     await this.#keys.heard;

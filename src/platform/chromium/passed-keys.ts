@@ -38,18 +38,18 @@ export class PassedKeys {
     return this.#heard;
   }
 
-  /** Resolves once a document has received the key. `mayBeBack`: the frame may have passed it on before. */
-  press(key: TimedKey, mayBeBack = true): Promise<void> {
-    return (this.#heard = this.#press(key, mayBeBack));
+  /** Resolves once a document has received the key. */
+  press(key: TimedKey): Promise<void> {
+    return (this.#heard = this.#press(key));
   }
 
-  async #press({ key, time }: TimedKey, mayBeBack: boolean): Promise<void> {
+  async #press({ key, time }: TimedKey): Promise<void> {
     const now = performance.now();
     let heard: Promise<unknown> | undefined;
     // A scanner presses "0" twice within that time, but only a key that was sent has the location that it was sent with.
     const isSame = (sent: Sent) =>
       sent.code === key.code && sent.location === key.location && Math.abs(time - sent.time) < SAME_PRESS_MS;
-    const isBack = mayBeBack && this.#sent.some(isSame);
+    const isBack = this.#sent.some(isSame);
     this.#last = this.#last.then(async () => {
       if (isBack && !(await this.#isPagesTurn(now + MOVE_MS))) return;
       const { send } = this.#options;

@@ -79,10 +79,10 @@ export function hearReports(channels: PageChannels, windows: EngineWindows, chec
     if (focused) check.whenHere(page, move);
     else check.inTurn(page, move);
   });
-  hearKeys('quib:shortcut', (page, frame, command, time, wasKept) => {
+  hearKeys('quib:shortcut', (page, frame, command, time) => {
     moves = null;
-    // The user has moved on to another page since that key press. Keys typed after a kept one may still have gone to the window's own page.
-    if (!wasKept && last.page !== page && pastTime(last.time) > time) return;
+    // The user has moved on to another page since that key press.
+    if (last.page !== page && pastTime(last.time) > time) return;
     if (TAKES_KEYBOARD.has(command)) {
       keyboard.leaves(page);
       if (!frame.top) void page.send('quib:send-keys', time); // the focus may pass through the page's other documents

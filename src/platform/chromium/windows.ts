@@ -1,9 +1,8 @@
 /** Desktop windows: each is one page of the installed app, opened one after another. */
 
 import { setTimeout as delay } from 'node:timers/promises';
-import { EARLY_KEYS, type GuestRequest, WINDOW_CHANNEL } from '../../shared/guest-wire.ts';
+import { type GuestRequest, WINDOW_CHANNEL } from '../../shared/guest-wire.ts';
 import { HOST_WORLD } from '../../shared/host-wire.ts';
-import type { TimedKey } from '../../shared/page-key.ts';
 import { SMALL_WINDOW } from '../../shared/page-scripts.ts';
 import type { Contents } from '../contents.ts';
 import { PageGone } from '../errors.ts';
@@ -110,11 +109,6 @@ export class EngineWindows
       'chrome',
       ({ contents }) => void (contents.window as EngineWindow).refresh().catch(() => {}),
     );
-    channels.listen(EARLY_KEYS, 'chrome', async ({ contents }, keys) => {
-      const early = keys as TimedKey[];
-      await (contents as Page).pressEarly(early);
-      void (contents as Page).send(EARLY_KEYS, early.at(-1)?.time);
-    });
   }
 
   openShell(options: ShellWindowOptions): Window {

@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import type { ChromeStore } from '../../state/store.ts';
+import { windowFilled } from '../../state/first-state.ts';
 import type { TabPage } from '../tab-page.ts';
 import { pageHasToldAll, pageIsLeft } from './left-page.ts';
 import { KeyboardTurn } from './turn.ts';
 
-test('a page that never finishes loading gets the keyboard even if the last one, left meanwhile, still had letters to report', async () => {
+/** Gives the keyboard to a new page, which can take it once it is drawn. */
+function openPage() {
   const drawn = Promise.withResolvers<void>();
   const focused: string[] = [];
   const page = {
@@ -21,12 +23,31 @@ test('a page that never finishes loading gets the keyboard even if the last one,
     all: () => [],
   });
   turn.give(page as unknown as TabPage, { isFirst: true });
+  const draw = () => {
+    page.takesKeys = true;
+    drawn.resolve();
+    return settle();
+  };
+  return { focused, draw };
+}
+
+const settle = () => new Promise((resolve) => setTimeout(resolve));
+
+test('the first page gets the keyboard only after the keys that came before the window could hear them', async () => {
+  const { focused, draw } = openPage();
+  await draw();
+  expect(focused).toEqual([]);
+  windowFilled();
+  await settle();
+  expect(focused).toEqual(['page']);
+});
+
+test('a page that never finishes loading gets the keyboard even if the last one, left meanwhile, still had letters to report', async () => {
+  const { focused, draw } = openPage();
   pageIsLeft();
-  page.takesKeys = true;
-  drawn.resolve();
-  await new Promise((resolve) => setTimeout(resolve));
+  await draw();
   expect(focused).toEqual([]);
   pageHasToldAll();
-  await new Promise((resolve) => setTimeout(resolve));
+  await settle();
   expect(focused).toEqual(['page']);
 });
