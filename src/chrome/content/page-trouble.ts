@@ -55,7 +55,7 @@ export function failedAddress(tabId: string | null): string | null {
   const threat = threatTo(tabId);
   if (threat) return threat.url;
   const trouble = troubleOf(tabId);
-  return trouble?.kind === 'failed' ? trouble.url : null;
+  return trouble?.kind === 'failed' || trouble?.kind === 'answered' ? trouble.url : null;
 }
 
 export function subscribeTrouble(listener: () => void): () => void {

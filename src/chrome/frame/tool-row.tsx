@@ -26,7 +26,7 @@ import { pageToSave } from '../state/page-to-save.ts';
 import { favoriteButtonRef } from '../state/refs.ts';
 import { isBeyondSaved, savedPageAt } from '../state/saved-tab.ts';
 import { useDispatch, useGetState, useStore, useTab } from '../state/store-context.ts';
-import { isUnsafe, onUnverifiedHosts } from '../state/unsafe-sites.ts';
+import { isProven, isUnsafe, onUnverifiedHosts } from '../state/unsafe-sites.ts';
 import { useCommand } from '../state/use-command.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { withKeys } from '../ui/keys.ts';
@@ -50,8 +50,8 @@ export function UrlButton() {
   const url = address && address !== 'about:blank' ? address : '';
   const text = useAddressText(url);
   const unsafe = useSyncExternalStore(onUnverifiedHosts, () => isUnsafe(url)) && failed === null;
-  const isProven = url.startsWith('https://') && !unsafe && failed === null && !tab?.goingTo;
-  const Glyph = pdf ? FileText : !url ? Search : isProven ? Lock : Globe;
+  const proven = useSyncExternalStore(onUnverifiedHosts, () => isProven(url)) && failed === null && !tab?.goingTo;
+  const Glyph = pdf ? FileText : !url ? Search : proven ? Lock : Globe;
   return (
     <div className="url">
       <button

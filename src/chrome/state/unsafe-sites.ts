@@ -16,6 +16,17 @@ export function isUnsafe(address: string): boolean {
   return url?.protocol === 'https:' && unverified.includes(url.host);
 }
 
+/**
+ * Whether the engine accepts only good certificates there. Once the user has allowed a certificate, it accepts that one on all ports of the
+ * host, and doesn't say where it was used.
+ */
+export function isProven(address: string): boolean {
+  const url = URL.parse(address);
+  return (
+    url?.protocol === 'https:' && !unverified.some((host) => URL.parse(`https://${host}`)?.hostname === url.hostname)
+  );
+}
+
 export function onUnverifiedHosts(listener: () => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);
