@@ -83,7 +83,8 @@ export function floatPopup(popup: GuestView, wanted: string, opener: GuestView, 
   };
   // Unlike a tab, a popup can't be restored. But a page that closes itself has what was typed there.
   const leave = async (why: End) => {
-    if (isAskedToLeave(frame)) return; // a second press doesn't answer the question that the first one has opened
+    // A second press doesn't answer the question that the first one has opened. A page that has finished, such as a payment, does.
+    if (isAskedToLeave(frame) && (why !== 'tab' || (await minds(popup)) !== false)) return;
     if (await mayEnd(popup, undefined, null, why)) discard();
   };
   const discard = () => {
