@@ -3,7 +3,6 @@ import { DATE_INVALID, isCertificateError, type Trouble } from './page-trouble.t
 
 const NO_PROXY = 'The proxy server can’t be reached. Check the proxy in your network settings.';
 const NO_NAME = 'No server with this name was found. Check the spelling and your internet connection.';
-const TODAY = new Intl.DateTimeFormat('en-US', { dateStyle: 'long' });
 /** Messages for the engine's error codes. An unlisted error is shown by its code. */
 const REASONS: Record<number, string> = {
   [-7]: 'The server took too long to respond.',
@@ -35,7 +34,7 @@ export function wordsFor(trouble: Trouble): [title: string, detail: string] {
       return [
         "This page can't be opened",
         (trouble.code === DATE_INVALID
-          ? `The server’s certificate is not valid today, ${TODAY.format()}. If that date is wrong, correct this computer’s clock.`
+          ? `The server’s certificate is not valid today, ${new Date().toLocaleDateString('en-US', { dateStyle: 'long' })}. If that date is wrong, correct this computer’s clock.`
           : REASONS[trouble.code]) ??
           (isCertificateError(trouble.code)
             ? 'The server could not prove that it really is this site.'

@@ -31,16 +31,13 @@ export function clearRange(range: Range, now = Date.now()): { from: number; to: 
   return { from, to: now };
 }
 
-const time = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
-const dayAndTime = new Intl.DateTimeFormat(undefined, {
-  month: 'short',
-  day: 'numeric',
-  hour: 'numeric',
-  minute: '2-digit',
-});
-
+// A formatter would keep the time zone that it was created in, even after a flight.
+const TIME = { hour: 'numeric', minute: '2-digit' } as const;
+const dayAndTime = (at: number) => new Date(at).toLocaleString(undefined, { month: 'short', day: 'numeric', ...TIME });
 const closingTime = (at: number) =>
-  (new Date(at).toDateString() === new Date().toDateString() ? time : dayAndTime).format(at);
+  new Date(at).toDateString() === new Date().toDateString()
+    ? new Date(at).toLocaleTimeString(undefined, TIME)
+    : dayAndTime(at);
 
 /** Long enough for a screen reader to take the word. */
 const SAID_MS = 1000;
@@ -204,7 +201,7 @@ const HistoryRow = memo(function HistoryRow({
 }) {
   const { id, url, title, lastVisitedAt } = entry;
   return (
-    <PageRow url={url} title={title} when={dayAndTime.format(lastVisitedAt)} onOpen={() => run('new-tab', url)}>
+    <PageRow url={url} title={title} when={dayAndTime(lastVisitedAt)} onOpen={() => run('new-tab', url)}>
       <IconButton
         label={`Remove ${pageName({ title, url })} from history`}
         tip="Remove from history"
