@@ -61,7 +61,9 @@ function lineRows(some: Line[], last?: Line): HTMLElement[] {
     const rows: HTMLElement[] = [];
     if (dayOf(at) !== day) {
       day = dayOf(at);
-      rows.push(make('small', { className: 'day', textContent: day }));
+      const label = make('small', { className: 'day', textContent: day });
+      label.dataset.at = String(at);
+      rows.push(label);
       before = null;
     }
     if (by === null) {
@@ -97,6 +99,14 @@ function lineRows(some: Line[], last?: Line): HTMLElement[] {
 function dayOf(at: number): string {
   const day = new Date(at);
   const days = Math.round((new Date().setHours(0, 0, 0, 0) - new Date(at).setHours(0, 0, 0, 0)) / 86_400_000);
-  if (days < 2) return days === 0 ? 'Today' : 'Yesterday';
+  if (days === 0 || days === 1) return days === 0 ? 'Today' : 'Yesterday';
   return day.toLocaleDateString('en', { weekday: 'short', day: 'numeric', month: 'short' });
 }
+
+// A conversation may stay open for days.
+setInterval(() => {
+  for (const label of said.querySelectorAll<HTMLElement>('.day')) {
+    const day = dayOf(Number(label.dataset.at));
+    if (label.textContent !== day) label.textContent = day;
+  }
+}, 60_000);
