@@ -192,7 +192,8 @@ export class Updater {
   /** Checks for a newer version in the background, unless that was done recently. */
   #look(): void {
     const now = Date.now();
-    if (this.#isUnderWay() || now < this.#pausedUntil || now - this.#lastCheckAt < UPDATE_CHECK_THROTTLE_MS) return;
+    const isRecent = Math.abs(now - this.#lastCheckAt) < UPDATE_CHECK_THROTTLE_MS; // the clock may have been set back
+    if (this.#isUnderWay() || now < this.#pausedUntil || isRecent) return;
     this.#lastCheckAt = now;
     this.#check().catch((error: Error) => {
       console.error('[updater:auto-check]', JSON.stringify({ current: this.#deps.version, message: error.message }));
