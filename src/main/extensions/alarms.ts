@@ -47,15 +47,18 @@ export class Alarms {
   #arm(bundleId: string, facts: AlarmFacts): void {
     const alarms = this.#alarms.get(bundleId) ?? new Map<string, Alarm>();
     this.#alarms.set(bundleId, alarms);
-    const look = () => {
-      const left = facts.scheduledTime - Date.now();
-      if (left > 0) return void alarms.set(facts.name, { ...facts, timer: wait(left) });
+    const ring = () => {
       alarms.delete(facts.name);
       const { periodInMinutes: period } = facts;
       if (period) this.#arm(bundleId, { ...facts, scheduledTime: Date.now() + period * MINUTE_MS });
       this.#fire(bundleId, { ...facts, scheduledTime: Date.now() });
     };
-    const wait = (left: number) => setTimeout(look, Math.min(left, LONGEST_WAIT_MS)).unref();
-    alarms.set(facts.name, { ...facts, timer: wait(Math.max(0, facts.scheduledTime - Date.now())) });
+    // Counts the time that passes, since the clock may be set back.
+    const wait = (left: number) => {
+      const now = Math.min(left, LONGEST_WAIT_MS);
+      const timer = setTimeout(() => (left > now ? wait(left - now) : ring()), now).unref();
+      alarms.set(facts.name, { ...facts, timer });
+    };
+    wait(Math.max(0, facts.scheduledTime - Date.now()));
   }
 }

@@ -37,8 +37,9 @@ test.each([
 ])('an alarm with %s', (_what, wish, rings) => {
   vi.useFakeTimers({ now: 0 });
   const heard: number[] = [];
-  const alarms = new Alarms(() => heard.push(Date.now() / 60_000));
+  const alarms = new Alarms(() => heard.push(performance.now() / 60_000));
   alarms.create('a', 'tea', wish);
+  vi.setSystemTime(-1e8); // the clock is set back
   vi.advanceTimersByTime(3.2 * 60_000);
   expect(heard).toEqual(rings);
   alarms.end();

@@ -21,6 +21,7 @@ export class Alarms {
   /** Alarms by site and id, so that apps can't reach each other's. */
   readonly #alarms: Map<string, Alarm>;
   #timer: NodeJS.Timeout | undefined;
+  #lastTime = 0;
 
   /** Alarms that are already due go off immediately. */
   constructor(parts: AlarmParts) {
@@ -34,7 +35,7 @@ export class Alarms {
     const key = keyOf(origin, id);
     if (!this.#alarms.has(key) && this.#of(origin).length >= MOST_PER_SITE)
       throw new Error(`alarm.schedule: there are ${MOST_PER_SITE} alarms already`);
-    this.#alarms.set(key, { id, fireAtMs: this.#now() + delaySeconds * 1000, title, body, origin });
+    this.#alarms.set(key, { id, fireAtMs: this.#readClock() + delaySeconds * 1000, title, body, origin });
     this.#save();
     this.#look();
   }
@@ -52,14 +53,27 @@ export class Alarms {
 
   #look(): void {
     clearTimeout(this.#timer);
-    const due = [...this.#alarms].filter(([, { fireAtMs }]) => fireAtMs <= this.#now());
+    const now = this.#readClock();
+    const due = [...this.#alarms].filter(([, { fireAtMs }]) => fireAtMs <= now);
     for (const [key] of due) this.#alarms.delete(key);
     if (due.length > 0) this.#save(); // saved first, because an alarm that fails would otherwise come back at each start
     for (const [, alarm] of due) this.#parts.fire(alarm);
     const next = Math.min(...[...this.#alarms.values()].map(({ fireAtMs }) => fireAtMs));
     if (next === Number.POSITIVE_INFINITY) return;
-    const wait = Math.min(LONGEST_WAIT_MS, Math.max(0, next - this.#now()));
+    const wait = Math.min(LONGEST_WAIT_MS, Math.max(0, next - now));
     this.#timer = setTimeout(() => this.#look(), wait).unref();
+  }
+
+  /** If the clock was set back, moves the alarms with it. They would go off that much later. */
+  #readClock(): number {
+    const now = this.#now();
+    const setBack = this.#lastTime - now;
+    this.#lastTime = now;
+    if (setBack > 0) {
+      for (const alarm of this.#alarms.values()) alarm.fireAtMs -= setBack;
+      this.#save();
+    }
+    return now;
   }
 
   #of(origin: string): string[] {

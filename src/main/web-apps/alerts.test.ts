@@ -17,7 +17,7 @@ afterEach(() => {
 
 const DAY = 24 * 60 * 60;
 
-test('alarms fire once and on time, even after months or a restart, and apps have separate ones', () => {
+test('alarms fire once and on time, even after months, a restart, or with a clock that is set back, and apps have separate ones', () => {
   vi.useFakeTimers({ now: 0 });
   const fired: string[] = [];
   const fire = ({ origin, id, title }: Alarm) => fired.push(`${new URL(origin).host} ${id} ${title}`);
@@ -37,6 +37,14 @@ test('alarms fire once and on time, even after months or a restart, and apps hav
   expect(fired).toEqual([]);
   vi.advanceTimersByTime(DAY * 1000);
   expect(fired.splice(0)).toEqual(['notes.test a In spring']);
+
+  alarms.schedule(notes, 'b', 60, 'On time', '');
+  vi.setSystemTime(0);
+  alarms.schedule(timer, 'c', 120, 'Later', '');
+  vi.advanceTimersByTime(90_000);
+  expect(fired.splice(0)).toEqual(['notes.test b On time']);
+  vi.advanceTimersByTime(30_000);
+  expect(fired.splice(0)).toEqual(['timer.test c Later']);
 
   alarms.schedule(notes, 'c', 60, 'Missed', '');
   vi.clearAllTimers(); // the browser ends
