@@ -59,6 +59,31 @@ test('a form that is sent again before the site has answered is still loading, u
   expect(told).toEqual(['start-loading', 'failed-load', 'failed-load', 'stop-loading']);
 });
 
+test('a page is known as the response to a form also after the user has gone back to it', async () => {
+  const entries = ['order', 'thanks', 'next'].map((name, id) => ({ id, url: `https://alpha.test/${name}` }));
+  let currentIndex = 0;
+  const loads = new Loads({
+    send: async () => ({ entries: entries.slice(0, Math.max(2, currentIndex + 1)), currentIndex }),
+    emit: () => {},
+    retries: () => false,
+  });
+  const arrive = async (index: number, navigationType = 'differentDocument') => {
+    const { url } = entries[(currentIndex = index)]!;
+    loads.started({ url, navigationType });
+    loads.committed({ url });
+    loads.stopped();
+    await loads.told();
+    return loads.posted;
+  };
+  await arrive(0);
+  loads.asked(entries[1]!.url, 'formSubmissionPost');
+  expect(await arrive(1)).toBe(true);
+  expect(await arrive(2)).toBe(false);
+  expect(await arrive(1, 'historyDifferentDocument')).toBe(true);
+  expect(await arrive(1, 'reload')).toBe(true);
+  expect(await arrive(0, 'historyDifferentDocument')).toBe(false);
+});
+
 test('a page that changes its address many times at once holds up neither its events nor the way back', async () => {
   vi.useFakeTimers(); // nothing may wait for time to pass
   const addresses = Array.from({ length: 30 }, (_, step) => `https://alpha.test/?${step}`);

@@ -69,6 +69,10 @@ export class Loads {
   #asked = '';
   #asksWithForm = false;
   #posting = false;
+  /** The newest load goes to a page in the engine's history. */
+  #isStep = false;
+  /** The entries in the engine's history that are responses to forms. */
+  readonly #postedEntries = new Set<number>();
   readonly #past = new TabPast();
   /** When the user last went back, unless they have clicked or typed in the page since. */
   #wentBackAt = Number.NEGATIVE_INFINITY;
@@ -123,18 +127,18 @@ export class Loads {
     this.byPage = address === this.#asked;
     this.#asked = '';
     this.#posting = navigationType === 'reload' ? this.posted : this.byPage && this.#asksWithForm;
+    this.#isStep = navigationType === 'historyDifferentDocument';
     this.#target = address;
     const url = fromEngineAddress(address);
     if (this.#isRefused(url, false)) return;
     this.#begin();
-    const isStep = navigationType === 'historyDifferentDocument';
     const started = {
       url,
       mainFrame: true,
       sameDocument: false,
       byPage: this.byPage,
       sendsForm: this.#posting,
-      isStep,
+      isStep: this.#isStep,
     };
     this.tell(() => this.#host.emit('navigation-start', started));
   }
@@ -331,6 +335,8 @@ export class Loads {
     const bounces = (sameDocument || this.byPage) && performance.now() - this.#wentBackAt < BOUNCE_MS;
     const how = { sameDocument, bounces, untouched: this.#isUntouched };
     const arrival = ++this.#arrivals;
+    const isBack = this.#isStep && !sameDocument && !this.#onErrorPage;
+    const posted = this.#onErrorPage ? this.#posting : this.posted;
     this.#then(async () => {
       const asked = Date.now();
       for (let tries = 1; ; tries++) {
@@ -344,6 +350,11 @@ export class Loads {
           continue;
         }
         if (!answer) return;
+        if (current && !isOvertaken) {
+          if (isBack) this.posted = this.#postedEntries.has(current.id);
+          else if (posted) this.#postedEntries.add(current.id);
+          else this.#postedEntries.delete(current.id);
+        }
         if (!alone) this.#past.arrived(answer.entries, answer.currentIndex, how);
         const around = alone?.around ?? (isHeavy(answer.entries) ? this.#past.around : null);
         const isAlone = around && (await this.#host.send('Page.resetNavigationHistory').then(Boolean, () => false));
