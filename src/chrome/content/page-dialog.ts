@@ -6,6 +6,7 @@ import { shortenSite } from '../../shared/web-address.ts';
 import { sharedTime } from '../../shared/press-time.ts';
 import { keepOutOfFullScreen } from '../ui/full-screen.ts';
 import { isPageCovered } from '../ui/page-covered.ts';
+import { letPressesThrough } from '../ui/overlay/second-press.ts';
 import { keepTabInside } from '../ui/tab-key.ts';
 import { setDockQuestion } from '../state/dock-status.ts';
 import { navRef } from '../state/refs.ts';
@@ -112,6 +113,7 @@ export function askOverPage(
   form.append(title, words, ...(field ? [field] : []), buttons);
   box.append(form);
 
+  letPressesThrough();
   const place = guest.closest<HTMLElement>('[data-tab-frame]');
   const tellDock = () =>
     place && setDockQuestion(place.dataset.tabFrame!, place.querySelector('.page-dialog') !== null);

@@ -3,6 +3,9 @@ import { PRESSED_ABOVE } from '../../../shared/guest-wire.ts';
 import { DOUBLE_CLICK_MS } from './focus.ts';
 import './overlay.css';
 
+/** Called when a question appears, since a click there is a new one. */
+export const letPressesThrough = (): void => document.querySelector('.second-press')?.remove();
+
 /**
  * Many people double-click everything. Where the first press closes a menu, a dialog, or a window over this one, or brings another account's window to the front, the
  * second one would press whatever lies there, such as "Send" in a page. A clear sheet catches it.
