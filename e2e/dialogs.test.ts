@@ -87,6 +87,18 @@ test('a double-click on a button of a prompt, in the page or in its own window, 
   await expect.poll(() => page.run('presses')).toBe(1);
 });
 
+test('a double-click answers one question of a page, not the next one too', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Asks'] });
+  const page = await app.tab('title=Asks');
+  const frame = await app.window();
+  await frame.until("document.querySelector('.tab.active')?.innerText.includes('Asks')");
+  await page.run("void setTimeout(() => { document.title = [confirm('Sure?'), confirm('Sure?')] })");
+  await frame.click('.page-dialog button.primary', { count: 2 });
+  await frame.until("document.querySelector('.page-dialog')");
+  await frame.click('.page-dialog button:not(.primary)');
+  await page.until("document.title === 'true,false'");
+});
+
 test('a download goes to the downloads folder without leaving the page, and a failed one says why', async () => {
   await using app = await startApp();
   const frame = await app.window();

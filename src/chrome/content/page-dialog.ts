@@ -6,6 +6,7 @@ import { shortenSite } from '../../shared/web-address.ts';
 import { sharedTime } from '../../shared/press-time.ts';
 import { keepOutOfFullScreen } from '../ui/full-screen.ts';
 import { isPageCovered } from '../ui/page-covered.ts';
+import { DOUBLE_CLICK_MS } from '../ui/overlay/focus.ts';
 import { letPressesThrough } from '../ui/overlay/second-press.ts';
 import { keepTabInside } from '../ui/tab-key.ts';
 import { setDockQuestion } from '../state/dock-status.ts';
@@ -114,6 +115,14 @@ export function askOverPage(
   box.append(form);
 
   letPressesThrough();
+  const shownAt = performance.now();
+  // Unless it is the second half of a double-click, which has answered the last question or pressed the button that led here.
+  const hearClick = (event: MouseEvent) => {
+    if (event.detail < 2 || event.timeStamp - shownAt > DOUBLE_CLICK_MS) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  box.addEventListener('click', hearClick, true);
   const place = guest.closest<HTMLElement>('[data-tab-frame]');
   const tellDock = () =>
     place && setDockQuestion(place.dataset.tabFrame!, place.querySelector('.page-dialog') !== null);
