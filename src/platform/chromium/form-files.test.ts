@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { FormFiles } from './form-files.ts';
+import { RequestReports } from './request-reports.ts';
 
 const url = 'https://a.test/export';
 const named = (statusCode: number, name: string) => ({
@@ -13,10 +14,7 @@ test.each(['before', 'after'])(
   'the file has the name from its own headers, which come %s the response',
   async (order) => {
     const sent: string[] = [];
-    const files = new FormFiles(
-      async (method) => ({ sent: sent.push(method) }),
-      () => false,
-    );
+    const files = new FormFiles(new RequestReports(async (method) => ({ sent: sent.push(method) })));
     files.receivedHeaders(named(200, 'earlier.csv')); // of no form
     files.submitted('main');
     files.receivedHeaders(named(303, 'redirect.csv'));

@@ -2,15 +2,14 @@
  * What servers call the files that they return for a submitted form. Only that response tells: another request might get something else, or
  * repeat what the form did.
  */
-import type { Fields, Send } from './connection.ts';
+import type { Fields } from './connection.ts';
 import { fileNameIn } from './file-name.ts';
+import type { RequestReports } from './request-reports.ts';
 
 type Headers = { requestId: string; statusCode: number; headers: Record<string, string> };
 
 export class FormFiles {
-  readonly #send: Send;
-  /** Whether the page's requests are reported anyway. */
-  readonly #isReported: () => boolean;
+  readonly #reports: RequestReports;
   /** The frames whose form has no response yet. */
   readonly #waiting = new Set<string>();
   /** The newest headers as the server sent them. A response comes without the letters that the engine can't read. */
@@ -18,14 +17,13 @@ export class FormFiles {
   #hear: ((headers: Headers) => void) | null = null;
   #last: { url: string; name: Promise<string | undefined> } | null = null;
 
-  constructor(send: Send, isReported: () => boolean) {
-    this.#send = send;
-    this.#isReported = isReported;
+  constructor(reports: RequestReports) {
+    this.#reports = reports;
   }
 
   submitted(frameId: string): void {
     this.#waiting.add(frameId);
-    void this.#send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }).catch(() => {}); // the page is gone
+    this.#reports.start(this);
   }
 
   /** Comes just before or after its response. */
@@ -53,7 +51,7 @@ export class FormFiles {
   ended(frameId: string): void {
     if (!this.#waiting.delete(frameId) || this.#waiting.size > 0) return;
     this.#headers = this.#hear = null;
-    if (!this.#isReported()) void this.#send('Network.disable').catch(() => {}); // the page is gone
+    this.#reports.end(this);
   }
 
   /** Null if the file at this address was not the response to the last form. */
