@@ -43,8 +43,8 @@ export function dragOutside(event: MouseEvent, element: HTMLElement): DragOutsid
   const isReleased = type === 'mouseup';
   return {
     type: isReleased ? 'mouseReleased' : 'mouseMoved',
-    x: clientX - left,
-    y: clientY - top,
+    x: (clientX - left) / element.currentCSSZoom,
+    y: (clientY - top) / element.currentCSSZoom,
     button: isReleased ? NAMES[button] : NAMES.find((name) => buttons & BUTTONS[name]),
     buttons,
     modifiers: Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey),

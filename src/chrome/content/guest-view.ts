@@ -18,7 +18,7 @@ export type GuestViewEvents = {
    * A new document or an in-place address change. Never the engine's own error page. `remembered`: reloaded for a history step, so it is
    * scrolled to the top.
    */
-  navigate: [{ url: string; inPage: boolean; mainFrame: boolean; remembered?: boolean }];
+  navigate: [{ url: string; inPage: boolean; mainFrame: boolean; remembered?: boolean; isPdf?: boolean }];
   /** The tab's history became available or changed without a navigation. */
   past: [];
   'dom-ready': [];

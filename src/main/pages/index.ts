@@ -72,7 +72,7 @@ export const pages: Capability = {
   refusesWindow: ({ shell }, opener, { url }) => refusesOutsideLink(shell, opener, url),
 };
 
-/** The engine remembers a zoom for each site, so a document needs the current one even if that is 100 %. */
+/** A window that opens later gets the zoom with its first page. */
 function keepZoom(shell: Shell, page: Contents): void {
   const apply = () => page.setZoom(pageZoom(shell));
   page.on('committed', ({ mainFrame, sameDocument }) => mainFrame && !sameDocument && apply()); // before it is drawn

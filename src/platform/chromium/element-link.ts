@@ -24,8 +24,14 @@ export function linkElement(page: Page, owner: Page, token: string): void {
   page.on('navigation-start', ({ mainFrame, sameDocument }) => {
     if (mainFrame && !sameDocument) tell('sets-out');
   });
-  page.on('committed', ({ url, sameDocument, mainFrame, remembered }) =>
-    tell('navigate', { url, inPage: sameDocument, mainFrame, remembered }),
+  page.on('committed', ({ url, sameDocument, mainFrame, remembered, mimeType }) =>
+    tell('navigate', {
+      url,
+      inPage: sameDocument,
+      mainFrame,
+      remembered,
+      ...(mimeType === 'application/pdf' && { isPdf: true }),
+    }),
   );
   page.on('input', ({ type }) => {
     if (type !== 'keyDown') tell('pressed');

@@ -62,7 +62,7 @@ function preferences(profile: string): (() => void)[] {
       (known.intl as Known)?.selected_languages !== languages && {
         intl: inside(known.intl, { selected_languages: languages, accept_languages: languages }),
       }),
-    ...withoutZoomedSites(dirname(file), known.partition as Known),
+    ...withoutZoomedSites(known.partition as Known),
   };
   return change(file, known, wanted);
 }
@@ -115,19 +115,16 @@ export function languagesOf({ LANGUAGE = '', LC_ALL, LC_MESSAGES, LANG }: NodeJS
   return [...new Set([...tags.filter((tag) => tag !== 'en'), 'en-US', 'en'])].join();
 }
 
+/** The partition of our own pages, as the engine writes it. */
+const OWN_PAGES = 'x';
+
 type Known = Record<string, unknown> | undefined;
 const inside = (known: unknown, wanted: object) => ({ ...(known as object), ...wanted });
 
-/**
- * The engine remembers on which sites pages were zoomed, by the folder of their partition. Private windows have none, and those of deleted
- * accounts are gone.
- */
-function withoutZoomedSites(folder: string, partition: Known): object {
+/** Earlier versions let the engine zoom the pages. It remembers the sites, and would still enlarge them. */
+function withoutZoomedSites(partition: Known): object {
   const zoomed = Object.entries((partition?.per_host_zoom_levels ?? {}) as Record<string, object>);
-  const kept = zoomed.filter(([name, sites]) => {
-    const place = Buffer.from(name.slice(1), 'hex').toString(); // after an "x"; empty for our own pages
-    return place === '' || Object.keys(sites).length === 0 || existsSync(join(folder, place));
-  });
+  const kept = zoomed.filter(([name, sites]) => name === OWN_PAGES || Object.keys(sites).length === 0);
   return kept.length === zoomed.length
     ? {}
     : { partition: inside(partition, { per_host_zoom_levels: Object.fromEntries(kept) }) };
