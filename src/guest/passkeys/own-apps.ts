@@ -135,12 +135,15 @@ function offerUnderFields(
 ): (options: PublicKeyCredentialRequestOptions, signal?: AbortSignal) => Promise<Credential> {
   const under = makeFieldList();
   let waiting: Waiting | null = null;
+  let offered: Waiting | null = null;
 
   const offer = async (field: EventTarget | null | undefined) => {
     const request = waiting;
     if (!request || !(field instanceof HTMLInputElement) || !wantsPasskeys(field)) return;
     const passkeys = await list(request.options.rpId ?? location.hostname).catch(() => []);
     if (passkeys.length === 0 || waiting !== request || !isFocused(field)) return;
+    if (under.isOpen && offered === request) return; // a click also moves the focus, and the user may have begun to choose
+    offered = request;
     const heading = Object.assign(document.createElement('header'), { textContent: 'Sign in with a passkey' });
     const rows = passkeys.map(({ credentialId, userName, userDisplayName }) => {
       const row = option(key(), userName || userDisplayName || 'Passkey');
