@@ -134,4 +134,6 @@ export interface Windows extends Source<{ opened: [Window]; 'focus-changed': [Wi
   ofContents(id: number): Window | null;
   /** The pointer in screen coordinates, or null if the desktop does not reveal it. */
   cursor(): Promise<Point | null>;
+  /** Keeps right clicks on this part of the window from the engine, if the desktop can; null ends that. */
+  keepRightClicks(window: Window, place: Rect | null): void;
 }

@@ -14,6 +14,11 @@ export const windowCommands: Commands = {
     else win.maximize();
     return null;
   },
+  'title-row': ({ shell, win }, { place }) => {
+    const [x, y, width, height] = Array.isArray(place) ? place.map(Number) : [];
+    shell.platform.windows.keepRightClicks(win, height ? { x: x!, y: y!, width: width!, height } : null);
+    return null;
+  },
   'window-close': ({ shell, win }) => {
     void closeWindow(shell, win);
     return null;

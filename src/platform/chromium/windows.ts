@@ -487,6 +487,7 @@ export class EngineWindows
   async cursor(): Promise<Point | null> {
     return null;
   }
+  keepRightClicks(): void {}
 }
 
 const screenOf = ({ frame }: EngineWindow): Promise<Rect> =>

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { connect, type Socket } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { Point } from '../window.ts';
+import type { Point, Rect } from '../window.ts';
 
 type Env = Record<string, string | undefined>;
 type Answer = { resolve(answer: Buffer): void; reject(error: Error): void };
@@ -16,6 +16,10 @@ const LONGEST_NAME = 1024;
 /** An event, and the mask for those who hear of it: the window manager. */
 const UNMAP_NOTIFY = 18;
 const SUBSTRUCTURE = 0x180000;
+const INPUT_ONLY = 2;
+const RIGHT_BUTTON = 3;
+const ANY_KEYS = 0x8000;
+const ASYNCHRONOUS = 0x0101;
 
 /** Null if there is no local X server. After a failure, the next call tries again. */
 export function xServerOf(env: Env = process.env): (() => Promise<XServer>) | null {
@@ -59,14 +63,17 @@ export class XServer {
   readonly closed: Promise<void>;
   readonly #socket: Socket;
   readonly #root: number;
+  /** The last number that we gave to a window of our own. */
+  #lastWindow: number;
   /** Requests that wait for a reply, by sequence number. The server returns only its lower half. */
   readonly #waiting = new Map<number, Answer>();
   readonly #names = new Map<string, Promise<number>>();
   #requests = 0;
 
-  private constructor(socket: Socket, root: number) {
+  private constructor(socket: Socket, root: number, firstWindow: number) {
     this.#socket = socket;
     this.#root = root;
+    this.#lastWindow = firstWindow;
     let rest: Buffer = Buffer.alloc(0);
     socket.on('data', (data) => {
       rest = Buffer.concat([rest, data]);
@@ -109,7 +116,7 @@ export class XServer {
         socket.setTimeout(0);
         if (answer[0] !== 1) return socket.destroy(new Error('The X server refused this program'));
         const screens = 40 + Math.ceil(answer.readUInt16LE(24) / 4) * 4 + answer[29]! * 8; // after the vendor's name and the pixel formats
-        resolve(new XServer(socket, answer.readUInt32LE(screens)));
+        resolve(new XServer(socket, answer.readUInt32LE(screens), answer.readUInt32LE(12)));
       });
     });
   }
@@ -141,6 +148,19 @@ export class XServer {
     this.#send(10, [window]);
     // A minimized window is not on the screen anyway, so its window manager has to be told.
     this.#send(25, [this.#root, SUBSTRUCTURE, UNMAP_NOTIFY, this.#root, window, 0, 0, 0, 0, 0]);
+  }
+
+  /**
+   * Keeps right clicks from a part of a window, with an invisible window that lets everything else through. It closes with that window, or
+   * if the returned function is called.
+   */
+  takeRightClicks(window: number, { x, y, width, height }: Rect): () => void {
+    const shield = ++this.#lastWindow;
+    const pair = (low: number, high: number) => (low & 0xffff) | (high << 16);
+    this.#send(1, [shield, window, pair(x, y), pair(width, height), pair(0, INPUT_ONLY), 0, 0]);
+    this.#send(28, [shield, pair(0, ASYNCHRONOUS), 0, 0, pair(RIGHT_BUTTON, ANY_KEYS)]);
+    this.#send(8, [shield]);
+    return () => void this.#send(4, [shield]);
   }
 
   async #property(window: number, name: number): Promise<Buffer> {
