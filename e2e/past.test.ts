@@ -1,5 +1,8 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
+import { noKeyring, startWithKeyring } from './harness/keyring.ts';
 import { noted, openTab, type Page, until } from './harness/page.ts';
 import { startWith, testApp } from './harness/session.ts';
 
@@ -131,3 +134,50 @@ test('the response to a form is not loaded as an ordinary page after a restart, 
   await (await app.window()).click('.trouble.answered button');
   await (await app.tab('/echo')).until("document.getElementById('sent')?.textContent === 'GET '");
 }, 120_000);
+
+test.skipIf(noKeyring)(
+  `what sites store for their tab survives a restart and a crash, until the user clears it${noKeyring}`,
+  async () => {
+    await using cleanup = new AsyncDisposableStack();
+    const app = await startWithKeyring(cleanup, { start: false });
+    await app.start(['--url=https://alpha.test/club']);
+    const who = async (site: string, name: string) =>
+      (await app.tab(`${site}.test/club`)).until(`document.readyState === 'complete' && who.textContent === '${name}'`);
+    await (await app.window()).until("document.querySelector('[data-tab-id]')");
+    await (await app.tab('/club')).click('#enter');
+    await app.stop();
+    const files = () => readdirSync(join(app.userData, 'tab-storage')).map((name) => app.read(`tab-storage/${name}`));
+    expect(files().join()).toMatch(/^{"sealed":"[^"]+"}\s$/);
+    await app.start();
+    await who('alpha', 'Ada');
+
+    // A purchase leads to another site and back.
+    const before = files().join();
+    await (await app.tab('/club')).run("location.href = 'https://beta.test/club'");
+    await (await app.tab('beta.test/club')).click('#enter');
+    await until(() => files().join() !== before, 'what the other site has stored');
+    await (await app.window()).until("document.querySelector('[data-id=address]').ariaLabel.includes('beta.test')");
+    await noted(await app.window(), await app.tab('beta.test/club'));
+    await until(() => app.read('dock-store.json')?.includes('beta.test'), 'the tab on the disk');
+    app.killAll();
+    await app.kill();
+    await app.start();
+    await who('beta', 'Ada');
+    await (await app.tab('/club')).run("location.href = 'https://alpha.test/club'");
+    await who('alpha', 'Ada');
+    await (await app.tab('/club')).run('sessionStorage.clear(); location.reload()');
+    await who('alpha', 'nobody');
+
+    const asked = "{ domain: 'beta.test', subdomains: true, types: ['localStorage'], origins: [] }";
+    await (await app.window()).run(`void vantle.invoke('clear-site-data', ${asked})`);
+    await app.answer('Clear');
+    await (await app.tab('/club')).run("location.href = 'https://beta.test/club'");
+    await who('beta', 'nobody');
+    await app.stop();
+    await app.start();
+    await who('beta', 'nobody');
+    await (await app.tab('/club')).run("location.href = 'https://alpha.test/club'");
+    await who('alpha', 'nobody');
+  },
+  180_000,
+);

@@ -160,6 +160,8 @@ export interface Contents extends Source<ContentsEvents> {
   /** The page that opened a popup. */
   readonly opener: Contents | null;
 
+  /** The tab that the page belongs to. Null until its window has said so; empty for a guest that is no tab's own page. */
+  readonly tabId: string | null;
   readonly url: string;
   /** The address that the user or we requested last, never one that the page itself navigated to. */
   readonly wanted: string;
@@ -223,6 +225,8 @@ export interface Contents extends Source<ContentsEvents> {
     given: Parameters<PageScripts[Name]>,
     options?: { world?: number; gesture?: boolean },
   ): Promise<Awaited<ReturnType<PageScripts[Name]>>>;
+  /** Empties the tab's `sessionStorage` for a site, which the engine has even if the page has since gone elsewhere. */
+  emptyStorage(origin: string): void;
   /** Applies to the current document, and with `always` to future ones as well. */
   insertStyle(css: string, options?: { always?: boolean }): Promise<Unlisten>;
   /**

@@ -5,6 +5,7 @@
 import type { ServerLogin, WantedLogin } from '../shared/guest-wire.ts';
 import type { SitePermState } from '../shared/records.ts';
 import type { FilterScript, GivenTo, GivenToFilter, LaidScript } from '../shared/page-scripts.ts';
+import type { StoredSite } from '../shared/tab-storage.ts';
 import type { WorkerOrder, WorkerWish } from '../shared/site-worker.ts';
 import type { Contents } from './contents.ts';
 import type { Source, Unlisten } from './events.ts';
@@ -178,6 +179,8 @@ export interface Session {
   onCertificateError(answer: ((problem: CertificateProblem) => Promise<boolean> | boolean) | null): void;
   /** Correct answers are remembered until the engine ends. After null, the server's own refusal is shown. */
   onServerLogin(answer: ((request: ServerLoginRequest) => Promise<ServerLogin | null>) | null): void;
+  /** What the next page of a tab finds in `sessionStorage`. */
+  onTabBack(stored: (tabId: string) => StoredSite[]): void;
   onDisplayMedia(answer: ((request: DisplayMediaRequest) => Promise<DisplayMediaAnswer>) | null): void;
   captureSources(options: { thumbnail?: { width: number; height: number } }): Promise<CaptureSource[]>;
 

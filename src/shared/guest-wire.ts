@@ -80,13 +80,15 @@ export type DragOutside = {
   modifiers: number;
 };
 
-/** What a tab's page has in `sessionStorage`. */
-export type PageSession = { origin: string; items: [string, string][] };
-
 /** An element's request: verb, token, and the verb's arguments. */
 export type GuestRequest =
-  /** With the address that it shows first and, for a tab, its future size and what its last page had stored. */
-  | ['open', string, string, PageRoom | null, PageSession?]
+  /**
+   * With the address that it shows first and, for a tab, its future size. `back`: the tab has had a page before, and this one waits until it can
+   * find what that had stored.
+   */
+  | ['open', string, string, PageRoom | null, back?: string]
+  /** The page belongs to this tab; empty if it is no tab's own page. */
+  | ['tab', string, tabId: string]
   | ['closed', string]
   | ['load' | 'undo', string, string]
   /** The history of an earlier page of the same tab. */

@@ -283,6 +283,8 @@ export type ChromeBoot = {
 export type FirstPage = {
   /** Absent if the window shows two pages side by side, or none. */
   url?: string;
+  /** The tab that has shown it before. */
+  tabId?: string;
   config: ChromeConfig;
   panel: PanelState | null;
   fullscreen: boolean;

@@ -2,7 +2,7 @@
  * A visited page as the chrome page holds it: an element in the document, with a copy of the page's state next to it, so that everything
  * can be read during an event. `createGuestView` (guest-element.ts) builds one on the engine's own element.
  */
-import type { LeaveQuestion, PageSession } from '../../shared/guest-wire.ts';
+import type { LeaveQuestion } from '../../shared/guest-wire.ts';
 import type { TimedKey } from '../../shared/page-key.ts';
 import type { Past, Stacks } from '../../shared/past.ts';
 
@@ -117,10 +117,5 @@ export interface GuestView {
   dispose(): void;
 }
 
-/** `past` ends with the address that the view opens, or continues after it. `session` is what the tab's last page had stored for it. */
-export type CreateGuestView = (options: {
-  url: string;
-  tabId: string;
-  past?: Past;
-  session?: PageSession;
-}) => GuestView;
+/** `past` ends with the address that the view opens, or continues after it. `isBack`: the tab has had a page before. */
+export type CreateGuestView = (options: { url: string; tabId: string; past?: Past; isBack?: boolean }) => GuestView;

@@ -1,5 +1,4 @@
 /** One tab's page: its frame in the content card, the engine's view in it, and its back and forward history. */
-import type { PageSession } from '../../shared/guest-wire.ts';
 import type { Past } from '../../shared/past.ts';
 import type { PaneRect } from '../../shared/split.ts';
 import { paneFrameCss } from '../../shared/split.ts';
@@ -40,7 +39,7 @@ type Options = {
   url: string;
   create: CreateGuestView;
   past: Past;
-  session?: PageSession;
+  isBack?: boolean;
 };
 
 export class TabPage {
@@ -65,10 +64,10 @@ export class TabPage {
   /** Where the page was last placed; empty while hidden. The engine starts a page with its sound on, as if it were visible. */
   #placed = 'new';
 
-  constructor({ tabId, url, create, past, session }: Options) {
+  constructor({ tabId, url, create, past, isBack }: Options) {
     this.tabId = tabId;
     this.behind = past.entries.slice(0, past.index);
-    this.view = create({ url, tabId, past, session });
+    this.view = create({ url, tabId, past, isBack });
     const { element } = this.view;
     this.frame = element.parentElement ?? document.createElement('div'); // the window's first page is already in place
     this.frame.className = 'guest-frame';
@@ -226,12 +225,9 @@ export class TabPage {
     return (await this.#read("document.body?.localName === 'frameset'")) === true;
   }
 
-  /** What the page has in `sessionStorage`, or null if that is nothing or the page is too busy to answer. */
-  async session(): Promise<PageSession | null> {
-    const session = (await this.#read(
-      '({ origin: location.origin, items: Object.entries(sessionStorage) })',
-    )) as PageSession | null; // some pages may store nothing
-    return session?.items.length ? session : null;
+  /** Resolves once the tab's next page will find what this one has in `sessionStorage`, or if the page is too busy. */
+  async keepStorage(): Promise<void> {
+    await this.#read('quibKeepStorage()');
   }
 
   #read(script: string): Promise<unknown> {

@@ -2,7 +2,6 @@ import { useEffect, useState } from 'react';
 import { shownHost } from '../../shared/shown-host.ts';
 import { ask } from '../host/vantle.ts';
 import { browsingHistory } from '../state/browsing-history.ts';
-import { pageSessions } from '../state/page-sessions.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { FormEnd } from '../ui/form-end.tsx';
 import { Dialog } from '../ui/overlay/index.ts';
@@ -49,7 +48,6 @@ function ClearDataForm({ host }: { host: string }) {
         : { domain: host, subdomains: false, types },
     );
     setRunning(false);
-    if (answer?.ok && types.includes('localStorage')) pageSessions.clear();
     if (answer && !answer.ok && answer.reason === 'failed') setFailed(true);
     else close();
   };

@@ -29,6 +29,7 @@ import { keepListeners } from '../rewritten.ts';
 import { followChosenSpeaker } from '../speaker.ts';
 import { styleScrollbars } from '../scrollbars.ts';
 import { suggestFromLists } from '../suggestions.ts';
+import { keepStorage } from '../tab-storage.ts';
 import { replaceTypedWords } from '../typed-word.ts';
 import { noteFiles } from '../uploads.ts';
 import { listenToEars } from '../writing/ears.ts';
@@ -75,6 +76,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
     reportPageState(new URL(trust.serviceOrigin).hostname);
     hideAds();
     guardWork();
+    keepStorage();
   }
 };
 export default run;

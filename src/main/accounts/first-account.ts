@@ -33,6 +33,7 @@ const ITS_OWN = [
   'site-permissions.json',
   'sync-account.json',
   'sync-escrow.json',
+  'tab-storage',
   'tab-thumbs',
   'trusted-certificates.json',
   'webauthn-credentials.json',

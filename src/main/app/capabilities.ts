@@ -40,6 +40,7 @@ import { spelling } from '../spelling/index.ts';
 import { sites } from '../sites/index.ts';
 import { suggestions } from '../suggestions/index.ts';
 import { sync } from '../sync/index.ts';
+import { tabStorage } from '../tab-storage/index.ts';
 import { tasks } from '../tasks/index.ts';
 import { terminals } from '../terminals/index.ts';
 import { threats } from '../threats/index.ts';
@@ -64,6 +65,7 @@ export const capabilities: readonly Capability[] = [
   translation,
   notices,
   windows,
+  tabStorage,
   sites,
   feedback,
   threats, // before capabilities that would say less about the same page

@@ -53,7 +53,8 @@ export function firstAddress(context: ShellWindowContext): Partial<FirstPage> {
   const activeTabId = activeTab(context, tabs, last.activeTabId);
   const active = tabs.find(({ id }) => id === activeTabId);
   const url = active?.cachedUrl || active?.url;
-  return url && !active?.posted && !splitOf(context, tabs, activeTabId, last.split) ? { url } : {};
+  const isShown = url && !active.posted && !splitOf(context, tabs, activeTabId, last.split);
+  return isShown ? { url, tabId: active.id } : {};
 }
 
 /** What apps have started survives an engine crash but ends with their last page, so reload those pages at once. */

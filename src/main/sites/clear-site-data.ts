@@ -3,6 +3,7 @@ import type { StorageKind } from '../../platform/index.ts';
 import { ownDomainOf } from '../../shared/own-domain.ts';
 import { ulog } from '../base/ulog.ts';
 import { endPushes } from '../push/index.ts';
+import { forgetTabStorage } from '../tab-storage/index.ts';
 import { type CommandAnswer, perIdentity, type Sent, type ShellWindowContext } from '../shell/index.ts';
 
 const STORAGE_KINDS: readonly StorageKind[] = ['cache', 'localStorage', 'indexedDB', 'serviceWorkers'];
@@ -50,6 +51,8 @@ export async function clearSiteData(
         const url = URL.parse(String(address));
         if (url && /^https?:$/.test(url.protocol) && within(url.hostname)) origins.add(url.origin);
       }
+    const isGone = (origin: string) => origins.has(origin) || (wide && within(URL.parse(origin)?.hostname ?? ''));
+    if (kinds.includes('localStorage')) forgetTabStorage(shell, identity, isGone);
     if (kinds.length > 0) await session.clearStorage({ origins: [...origins], kinds });
     // The cookies that identified the user to the site are gone, so its pushes would reach nobody.
     if (asked.some((kind) => kind !== 'cache')) endPushes(shell, identity, ({ origin }) => origins.has(origin));

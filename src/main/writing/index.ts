@@ -11,6 +11,7 @@ import { sharedTime } from '../../shared/press-time.ts';
 import { WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { dockScope } from '../dock/index.ts';
 import { type Capability, perIdentity, perShell, perWindow, type ShellWindowContext } from '../shell/index.ts';
+import { tabCloses } from '../tab-storage/index.ts';
 import { inPopup, isInPopup, LastLetters, type Members, tabWith, type Words } from './last-letters.ts';
 
 /** In characters, for all tabs of a window. The least recently edited ones are dropped first. */
@@ -125,6 +126,7 @@ export const writing: Capability = {
     },
     'tab-closing': (context, { tabId, closed }) => {
       lastOf(context).closing(String(tabId), String(closed));
+      tabCloses(context.shell, context.identity, String(tabId));
       return null;
     },
     'tab-closed': (context, { tabId }) => {

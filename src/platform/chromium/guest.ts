@@ -7,8 +7,9 @@
  *                ├─ paired ─ gone
  *         shown ─┘
  */
-import type { GuestRequest, PageRoom, PageSession } from '../../shared/guest-wire.ts';
+import type { GuestRequest, PageRoom } from '../../shared/guest-wire.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
+import type { StoredSite } from '../../shared/tab-storage.ts';
 import { PageGone } from '../errors.ts';
 import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
@@ -46,7 +47,8 @@ export type Announced = {
   page: Page | null;
   wanted?: string;
   room?: PageRoom | null;
-  session?: PageSession;
+  /** The tab, if it has had a page before. */
+  back?: string;
 };
 
 export type GuestKeeper = {
@@ -65,6 +67,7 @@ export class Guest {
   readonly #paired = Promise.withResolvers<Page>();
   readonly #watched = new DisposableStack();
   #element: Announced | null = null;
+  #stored: StoredSite[] = [];
   #arrival: Arrival | null = null;
   #page: Page | null = null;
   #waiting: GuestRequest[] = [];
@@ -90,8 +93,8 @@ export class Guest {
   }
 
   /** What its page has to find in `sessionStorage`, until it has arrived. */
-  get stored(): PageSession | null {
-    return (this.state === 'announced' && this.#element?.session) || null;
+  get stored(): StoredSite[] {
+    return this.state === 'announced' ? this.#stored : [];
   }
 
   /** The address that its page will request first, if it is known and still to come. */
@@ -132,6 +135,7 @@ export class Guest {
     if (this.#element && element.room) this.#element.room = element.room; // the size was a guess until now
     if (this.#element || this.state === 'gone') return;
     this.#element = element;
+    if (element.back) this.#stored = element.owner.session.storedFor(element.back);
     this.#watched.defer(element.owner.onceLeft(() => this.end())); // the element is gone when its document is
     if (element.page) this.#take(element.page);
     if (this.#arrival) this.#pair(element, this.#arrival);

@@ -3,6 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { GuestRequest, PageRoom } from '../../shared/guest-wire.ts';
 import { GUEST_NAME, GUEST_PORT } from '../../shared/guest-wire.ts';
+import type { StoredSite } from '../../shared/tab-storage.ts';
 import { HOST_WORLD } from '../../shared/host-wire.ts';
 import { OWN_WORLD } from '../contents.ts';
 import type { PageChannels } from './channels.ts';
@@ -60,7 +61,7 @@ export class Guests {
   /** The size of the last element, which the next one most likely shares. */
   room: PageRoom | null;
   readonly #host: GuestKeeper = {
-    create: (token, { owner, wanted }) => {
+    create: (token, { owner, wanted, back = null }) => {
       const page = this.#pages.create({
         kind: 'guest',
         session: owner.session,
@@ -68,6 +69,7 @@ export class Guests {
         wanted,
       });
       linkElement(page, owner, token);
+      page.tabId = back;
       return page;
     },
     connect: (page, arrival) => this.#connect(page, arrival),
@@ -184,7 +186,7 @@ export class Guests {
     const { guestScript, standIns } = this.#pages;
     void send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, runImmediately, source: guestScript });
     void send('Page.addScriptToEvaluateOnNewDocument', { runImmediately, source: standIns });
-    for (const guest of this.#guests.values()) void this.#giveSession(arrival, guest).catch(() => {}); // the page is gone
+    for (const guest of this.#guests.values()) void this.#giveStored(arrival, guest).catch(() => {}); // the page is gone
     void send('Target.setAutoAttach', WITH_FRAMES);
 
     const openerSession = opener?.target?.sessionId ?? this.#arrivals.get(openerId)?.sessionId;
@@ -279,20 +281,24 @@ export class Guests {
   }
 
   /**
-   * Fills the `sessionStorage` of the element's first document, before the page's own scripts run. The arriving page may belong to another
-   * element, so the script looks at its name, which later documents no longer have.
+   * Fills the `sessionStorage` of the element's first document, before the page's own scripts run, and that of other sites once the page goes
+   * there. The arriving page may belong to another element, so the script looks at its name, which later documents no longer have.
    */
-  async #giveSession({ connection, sessionId, openerId, settled }: Arrival, { token, stored }: Guest): Promise<void> {
-    if (!stored || openerId) return;
-    const source = `if ((globalThis.quibName ?? name) === '${token}' && location.origin === ${JSON.stringify(stored.origin)})
-      for (const [key, value] of ${JSON.stringify(stored.items)}) sessionStorage.setItem(key, value);`;
+  async #giveStored({ connection, sessionId, openerId, settled }: Arrival, guest: Guest): Promise<void> {
+    const { token, stored } = guest;
+    if (stored.length === 0 || openerId) return;
+    const source = `if ((globalThis.quibName ?? name) === '${token}') { ${storing(stored)} }`;
     const script = { worldName: HOST_WORLD, source };
     const { identifier } = await connection.send('Page.addScriptToEvaluateOnNewDocument', script, sessionId);
     const page = await settled.promise;
-    page?.once(
-      'finished-load',
-      () => void connection.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }, sessionId),
-    );
+    page?.once('finished-load', () => {
+      void connection.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }, sessionId).catch(() => {}); // the page is gone
+    });
+    if (!page || page !== guest.page) return;
+    const first = URL.parse(page.url || page.wanted)?.origin;
+    for (const site of stored)
+      if (site.origin !== first)
+        void page.atNextVisit(site.origin, `if (sessionStorage.length === 0) { ${storing([site])} }`);
   }
 
   /** The engine no longer has the page. */
@@ -389,9 +395,9 @@ export class Guests {
   #request(owner: Page, message: GuestRequest): void {
     const [verb, token] = message;
     if (verb === 'open') {
-      const [, , wanted, room, session] = message;
-      this.announce(token, { owner, wanted, room, session, page: null });
-      return void (session && owner.send(GUEST_PORT, 'expected', token, null));
+      const [, , wanted, room, back] = message;
+      this.announce(token, { owner, wanted, room, back, page: null });
+      return void (back && owner.send(GUEST_PORT, 'expected', token, null));
     }
     const guest = this.#guests.get(token); // missing if its page is gone but the element does not know yet
     if (verb !== 'closed') guest?.ask(owner, message);
@@ -403,6 +409,9 @@ export class Guests {
     switch (verb) {
       case 'load':
         return void page.load(message[2]).catch(() => {});
+      case 'tab':
+        page.tabId = message[2];
+        return;
       case 'remember':
         page.remember(message[2]);
         return page.element?.remembered();
@@ -507,3 +516,9 @@ export class Guests {
     }
   }
 }
+
+/** A script that fills the document's `sessionStorage`. The entries are in texts, since the engine reads those much faster than code. */
+const storing = (sites: StoredSite[]): string => {
+  const items = Object.fromEntries(sites.map(({ origin, items }) => [origin, items]));
+  return `for (const [key, value] of JSON.parse(${JSON.stringify(items)}[location.origin] ?? '[]')) sessionStorage.setItem(key, value);`;
+};

@@ -82,6 +82,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly window: Window | null;
   readonly opener: Contents | null;
 
+  tabId: string | null = null;
   wanted: string;
   title = '';
   audible = false;
@@ -770,6 +771,28 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
         then();
       };
     });
+  }
+
+  /** Runs a script in the page's next document of this site, before the page's own. */
+  async atNextVisit(origin: string, script: string): Promise<void> {
+    const { promise: visited, resolve: visit } = Promise.withResolvers<void>();
+    const stop = this.on('committed', ({ url, mainFrame, sameDocument }) => {
+      if (!mainFrame || sameDocument || URL.parse(url)?.origin !== origin) return;
+      stop();
+      visit();
+    });
+    const source = `if (top === window && location.origin === ${JSON.stringify(origin)}) { ${script} }`;
+    const remove = await this.#scripts.addAlways(source, { world: OWN_WORLD }).catch(() => null); // the page is gone
+    if (!remove) return;
+    await visited;
+    remove();
+  }
+
+  emptyStorage(origin: string): void {
+    const empty = 'sessionStorage.clear()';
+    if (URL.parse(this.url)?.origin === origin)
+      void this.run(empty, { world: OWN_WORLD }).catch(() => {}); // it may store nothing
+    else void this.atNextVisit(origin, empty);
   }
 
   async insertStyle(css: string, options?: { always?: boolean }): Promise<Unlisten> {

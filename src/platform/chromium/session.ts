@@ -63,6 +63,7 @@ export class PartitionSession implements api.Session {
   readonly #workers = new Map<string, Promise<SiteWorker | null>>();
   readonly permissions = new SessionPermissions();
   shareJudge: ShareJudge | null = null;
+  storedFor: Parameters<api.Session['onTabBack']>[0] = () => [];
   readonly downloads = new SessionDownloads();
   readonly serverLogins = new SessionServerLogins();
   certificateJudge: CertificateJudge | null = null;
@@ -207,6 +208,9 @@ export class PartitionSession implements api.Session {
 
   onServerLogin(judge: Parameters<api.Session['onServerLogin']>[0]): void {
     this.serverLogins.judge = judge;
+  }
+  onTabBack(stored: Parameters<api.Session['onTabBack']>[0]): void {
+    this.storedFor = stored;
   }
   onDisplayMedia(judge: Parameters<api.Session['onDisplayMedia']>[0]): void {
     this.shareJudge = judge;

@@ -54,7 +54,7 @@ export function prepareShell(
       rememberTheme(profile, theme());
       send('Page.enable');
       send('Emulation.setDefaultBackgroundColorOverride', { color: toColor(background()) }); // instead of a white flash
-      const url = boot.first?.url;
+      const { url, tabId: back } = boot.first ?? {};
       const start = url && {
         url,
         src: toEngineAddress(url),
@@ -62,7 +62,7 @@ export function prepareShell(
         partition: boot.partition,
       };
       // Announced here, because the engine shows the first page before anything in the window can say which element it belongs to.
-      if (start) guests.announce(start.token, { owner: frame, page: null, wanted: start.url, room: guests.room });
+      if (start) guests.announce(start.token, { owner: frame, page: null, wanted: start.url, room: guests.room, back });
       send('Page.addScriptToEvaluateOnNewDocument', {
         source: inTopFrame(
           `Object.defineProperty(globalThis, 'vantleBoot', { value: ${JSON.stringify(boot)} })`,

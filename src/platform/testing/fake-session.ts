@@ -90,6 +90,7 @@ export class FakeSession implements Session {
   onPermissionCheck(): void {}
   onCertificateError(): void {}
   onServerLogin(): void {}
+  onTabBack(): void {}
   onDisplayMedia(): void {}
   onDownload = () => () => {};
   onRequest = () => () => {};

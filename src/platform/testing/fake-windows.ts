@@ -20,6 +20,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   readonly session: FakeSession;
   readonly window: FakeWindow | null;
   readonly opener = null;
+  tabId: string | null = null;
   url: string;
   wanted: string;
   title = '';
@@ -110,6 +111,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   async currentUrl(): Promise<string> {
     return this.url;
   }
+  emptyStorage(): void {}
   async insertStyle(): Promise<Unlisten> {
     return () => {};
   }
