@@ -267,14 +267,24 @@ test.skipIf(!hasBus)(
       "new Notification('Nobody allowed this').onerror = () => { document.title = 'Refused'; }; 0",
     );
     await app.tab('Other').then((other) => other.until("document.title === 'Refused'"));
-    expect(desktop.notes).toHaveLength(3);
+
+    // Webmail, for example, asks and notifies from frames of its own.
+    await page.run(
+      "document.body.append(Object.assign(document.createElement('iframe'), { name: 'own', src: '/page' })); 0",
+    );
+    await page.until("frames.own.document.querySelector('h1')");
+    await page.run(
+      "void frames.own.Notification.requestPermission().then((answer) => { new frames.own.Notification('Framed').onshow = () => { document.title = 'Shown, ' + answer; }; }); 0",
+    );
+    await page.until("document.title === 'Shown, granted'");
+    expect(desktop.notes).toHaveLength(4);
 
     // A loop of these would block the window and the desktop.
     await page.run(
       "globalThis.put = 0; for (let count = 0; count < 300; count++) new Notification('Again').onclose = () => put++; 0",
     );
     await page.until('put >= 200');
-    expect(desktop.notes.length).toBeLessThanOrEqual(103);
+    expect(desktop.notes.length).toBeLessThanOrEqual(104);
 
     // It can only send more while it is open, so it does not sleep after a restart.
     await openTab(frame, 'beta.test/page?title=Front');

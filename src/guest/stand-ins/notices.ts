@@ -14,8 +14,9 @@ import type { PageHost } from '../../shared/quib-host.ts';
 import { standIn, standInValue, watchClass } from '../stand-in.ts';
 
 export function offerNotices(host: PageHost): void {
-  if (!globalThis.Notification || !isSecureContext || top !== window) return;
-  let permission: NotificationPermission = 'default';
+  if (!globalThis.Notification || !isSecureContext) return;
+  let permission = top === window ? 'default' : permissionOfPage();
+  if (!permission) return;
   const shown = new Map<string, Notification>();
   const ids = new WeakMap<Notification, string>();
   const ask = (wish: NoteWish) => host.invoke(NOTES, wish).catch(() => null);
@@ -56,4 +57,13 @@ export function offerNotices(host: PageHost): void {
     if (what === 'close' || what === 'error') shown.delete(id);
     note.dispatchEvent(new Event(what, { cancelable: true }));
   });
+}
+
+/** Webmail, for example, sends notifications from frames of its own. Null in another site's frame, which may not send any. */
+function permissionOfPage(): NotificationPermission | null {
+  try {
+    return (top as typeof globalThis).Notification.permission;
+  } catch {
+    return null;
+  }
 }

@@ -15,11 +15,12 @@ function notesOf(shell: Shell) {
   /** The functions that remove each notification, by its page and number. */
   const shown = new Map<string, () => void>();
 
-  const tell = (page: Contents, ...news: NoteNews) => void page.sendToPage(NOTES, ...news);
+  /** Frames of the page's own site hear it, too: any of them may have sent the notification. */
+  const tell = (page: Contents, { origin }: URL, ...news: NoteNews) => page.sendToOrigin(origin, NOTES, ...news);
   /** A click on the notification counts as a click in the page, which may then open a window. */
-  const tellClick = async (page: Contents, id: string) => {
+  const tellClick = async (page: Contents, url: URL, id: string) => {
     await page.run('0', { world: OWN_WORLD, gesture: true });
-    tell(page, id, 'click');
+    tell(page, url, id, 'click');
   };
 
   const show = async (
@@ -44,30 +45,30 @@ function notesOf(shell: Shell) {
         if (owner.win.destroyed || page.destroyed) return;
         bringToFront(owner.win, shell.env);
         page.show();
-        clicks = tellClick(page, id).catch(() => {}); // the page has closed in the meantime
+        clicks = tellClick(page, url, id).catch(() => {}); // the page has closed in the meantime
       },
       closed() {
         gone();
         shown.delete(place);
-        void clicks.then(() => tell(page, id, 'close')); // desktops close a notification as soon as it is clicked
+        void clicks.then(() => tell(page, url, id, 'close')); // desktops close a notification as soon as it is clicked
       },
     });
     shown.set(place, close);
     notifiers.of(shell, owner.identity).add(page.url);
-    tell(page, id, 'show');
+    tell(page, url, id, 'show');
   };
 
   const answer = async ({ contents: page, frame, document: { gone } }: Sender, message: unknown) => {
     const wish = message as NoteWish;
     const owner = page.window && shell.contextOf(page.window);
-    const url = URL.parse(frame.url);
-    if (!owner || !url || !frame.top || frame.origin !== url.origin) return null;
+    const url = URL.parse(frame.top ? frame.url : page.url);
+    if (!owner || !url || frame.origin !== url.origin) return null;
     if ('close' in wish) return shown.get(`${page.id} ${wish.id}`)?.();
     if ('ask' in wish)
-      return (await askPermission(owner, page, 'notifications', frame.url, gone)) ? 'granted' : 'denied';
-    const isAllowed = permissionState(owner, 'notifications', frame.url) === 'allow';
-    if (isAllowed) await show(owner, page, url, wish.id, wish.note).catch(() => tell(page, wish.id, 'error'));
-    else tell(page, wish.id, 'error');
+      return (await askPermission(owner, page, 'notifications', url.href, gone)) ? 'granted' : 'denied';
+    const isAllowed = permissionState(owner, 'notifications', url.href) === 'allow';
+    if (isAllowed) await show(owner, page, url, wish.id, wish.note).catch(() => tell(page, url, wish.id, 'error'));
+    else tell(page, url, wish.id, 'error');
     return null;
   };
 
@@ -75,7 +76,7 @@ function notesOf(shell: Shell) {
     void page.on('committed', ({ url, mainFrame, sameDocument }) => {
       if (!mainFrame || sameDocument || !isSecure(url)) return;
       const state = permissionState(owner, 'notifications', url);
-      if (state !== 'ask') tell(page, 'permission', NOTE_PERMISSIONS[state]); // otherwise, the page already knows
+      if (state !== 'ask') void page.sendToPage(NOTES, 'permission', NOTE_PERMISSIONS[state]); // otherwise, the page already knows
     });
   return { follow, serve: () => channels.handle(NOTES, { pages: 'all' }, answer) };
 }
