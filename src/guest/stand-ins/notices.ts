@@ -15,8 +15,9 @@ import { standIn, standInValue, watchClass } from '../stand-in.ts';
 
 export function offerNotices(host: PageHost): void {
   if (!globalThis.Notification || !isSecureContext) return;
-  let permission = top === window ? 'default' : permissionOfPage();
-  if (!permission) return;
+  const first = top === window ? 'default' : permissionOfPage();
+  if (!first) return;
+  let permission: NotificationPermission = first;
   const shown = new Map<string, Notification>();
   const ids = new WeakMap<Notification, string>();
   const ask = (wish: NoteWish) => host.invoke(NOTES, wish).catch(() => null);
@@ -62,7 +63,7 @@ export function offerNotices(host: PageHost): void {
 /** Webmail, for example, sends notifications from frames of its own. Null in another site's frame, which may not send any. */
 function permissionOfPage(): NotificationPermission | null {
   try {
-    return (top as typeof globalThis).Notification.permission;
+    return (top as Window & typeof globalThis).Notification.permission;
   } catch {
     return null;
   }
