@@ -1,29 +1,30 @@
-import { existsSync, readdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { once } from 'node:events';
 import { expect, test } from 'vitest';
 import type { App } from './harness/app.ts';
 import { noKeyring, startWithKeyring } from './harness/keyring.ts';
-import { openTab, type Page, until } from './harness/page.ts';
+import type { Page } from './harness/page.ts';
 import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
 const LETTER = 'https://alpha.test/letter';
 const SECRETS = ['password', 'card', 'code', 'off'];
 
+const NOTICE = "document.querySelector('.unsaved:not(.arriving)')";
+const offers = (frame: Page, words: string) =>
+  frame.until(`${NOTICE}?.innerText.includes(${JSON.stringify(`“${words}`)})`);
+/** Waits as long as the browser gives a page to show its text. */
+async function offersNothing(frame: Page, page: Page): Promise<void> {
+  await page.until("document.readyState === 'complete'");
+  await page.run('new Promise((resolve) => setTimeout(resolve, 5000))');
+  expect(await frame.run("document.querySelector('.unsaved')?.innerText")).toBeUndefined();
+}
+const isKept = (page: Page) => page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to hear of the text
+
 const read = `({
-  to: to.value, subject: subject.value, size: size.value, copy: copy.checked, note: note.value, text: text.innerHTML,
-  frame: frame.contentDocument.body.innerText, secrets: ['${SECRETS.join("','")}'].map((id) => document.getElementById(id).value).join(''),
+  frame: frame.contentDocument.body.innerText, to: to.value, subject: subject.value, size: size.value, copy: copy.checked, note: note.value, text: text.innerText,
+  secrets: ['${SECRETS.join("','")}'].map((id) => document.getElementById(id).value).join(''),
 })`;
-const WRITTEN = {
-  to: 'ada',
-  subject: 'Lamps',
-  size: 'large',
-  copy: true,
-  note: 'one\n\ntwo',
-  text: 'Dear Ada,<div><br></div><div>how are you?</div>',
-  frame: 'More',
-  secrets: '',
-};
+const EMPTY = { frame: '', to: '', subject: '', size: 'small', copy: false, note: '', text: '', secrets: '' };
 
 async function write(page: Page): Promise<void> {
   await page.click('#frame'); // first, so that nothing watches it yet
@@ -39,12 +40,12 @@ async function write(page: Page): Promise<void> {
     ['to', 'ada'],
     ['subject', 'Lamps'],
     ['note', 'one\n\ntwo'],
-    ['text', 'Dear Ada,\n\nhow are you?'],
+    ['text', 'Dear Ada,\nhow are you?'],
   ] as const) {
     await page.click(`#${field}`);
     await page.type(words);
   }
-  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // the browser checks every second
+  await isKept(page);
 }
 
 const ENDS: [string, (app: App, frame: Page, page: Page) => Promise<unknown>][] = [
@@ -75,81 +76,103 @@ const ENDS: [string, (app: App, frame: Page, page: Page) => Promise<unknown>][] 
 ];
 
 test.each(ENDS)(
-  'form data is restored after %s, except for secrets',
+  'text is offered after %s, and only restored when the user wants it',
   async (_end, end) => {
     const app = await sharedApp(LETTER);
     const page = await app.tab('/letter');
     await write(page);
     await page.run('window.isOld = true');
     await end(app, await app.window(), page);
-    await expect
-      .poll(async () => (await app.tab('/letter')).run(`!window.isOld && ${read}`), { timeout: 60_000 })
-      .toEqual(WRITTEN);
+    const frame = await app.window();
+    await offers(frame, 'ada · Lamps · large · one two · Dear Ada, how are you? · More');
     const again = await app.tab('/letter');
-    expect(await again.run('heard.textContent')).toBe('copy,note,size,subject,text,to');
-    await again.until("document.activeElement.id === 'text'"); // where typing was resumed
-    const hold = () => again.run<void>('new Promise((resolve) => setTimeout(resolve, 600))');
-    await again.drag('#to', '#to', { during: hold }); // a finger is slow, and its field keeps the focus
-    expect(await again.run('document.activeElement.id')).toBe('to');
-    await (await app.window()).press('F5'); // it counts as typed, so closing the page asks first
-    await (await app.window()).until(
-      "document.querySelector('.page-dialog')?.innerText.startsWith('Reload this page?')",
-    );
+    expect(await again.run(`window.isOld ?? ${read}`)).toEqual(EMPTY);
+
+    await frame.click('text=Copy');
+    await frame.click('text=Copied');
+    const copied = 'To: ada\nSubject: Lamps\nSize: large\nNote: one\n\ntwo\nText: Dear Ada,\nhow are you?\nMore';
+    await frame.until(`navigator.clipboard.readText().then((text) => text.trim() === ${JSON.stringify(copied)})`);
+
+    await again.click('#to');
+    await again.type('ben');
+    await frame.click('text=Restore');
+    await again.until("note.value === 'one\\n\\ntwo'");
+    expect(await again.run(read)).toEqual({
+      ...EMPTY,
+      ...{ to: 'ben', subject: 'Lamps', size: 'large', copy: true, note: 'one\n\ntwo' },
+    });
+    expect(await again.run('heard.textContent')).toBe('copy,note,size,subject,to');
+    await offers(frame, 'ada · Dear Ada, how are you?'); // the user has written something else in one field, and editors take no text from us
+    await frame.click('.unsaved [aria-label="Discard"]');
+    await frame.until("!document.querySelector('.unsaved')");
+    await frame.press('F5'); // it counts as typed, so closing the page asks first
+    await frame.until("document.querySelector('.page-dialog')?.innerText.startsWith('Reload this page?')");
   },
   180_000,
 );
 
-test('rich text is restored on return, asked about before it is lost, and not restored once discarded', async () => {
+test('text that is offered stays until it is answered, on all pages of its site, and hides nothing from the user', async () => {
   const app = await sharedApp(LETTER);
-  const frame = await app.window();
   const page = await app.tab('/letter');
-  await page.click('#text');
-  await page.type('Dear Ada, ');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
-  await page.type('how are you?');
-  await page.run("location.href = '/page?title=Elsewhere'");
-  await app.tab('Elsewhere');
-  await frame.press('Alt+ArrowLeft');
-  await page.until("location.pathname === '/letter' && text.innerText === 'Dear Ada, how are you?'");
-  await page.run("fetch('/status?code=200', { method: 'POST' }).then(() => 0)"); // a preview, as it were: the form has not been submitted
-  await frame.press('F5');
-  await frame.until("document.querySelector('.page-dialog')?.innerText.startsWith('Reload this page?')");
-  await frame.click('text=Reload');
-  await page.until("text.innerText === '' && document.readyState === 'complete'");
+  await page.click('#note');
+  await page.type('Ann pays late');
+  await isKept(page);
   page.crash();
+  const frame = await app.window();
   await frame.click('.trouble.crashed button');
+  await offers(frame, 'Ann pays late');
   const again = await app.tab('/letter');
-  await again.run('new Promise((resolve) => setTimeout(resolve, 1000))');
-  expect(await again.run('text.innerText')).toBe('');
+  await again.run("note.oninput = () => { note.oninput = null; setTimeout(() => { note.value = ''; }); }; 0"); // as scripts do that start late
+  await frame.click('text=Restore');
+  await frame.until("!document.querySelector('.unsaved')");
+  await offers(frame, 'Ann pays late');
+  await again.run("location.href = 'https://beta.test/page'");
+  await frame.until("!document.querySelector('.unsaved')");
+  await (await app.tab('beta.test/page')).run("location.href = 'https://forum.alpha.test/page'");
+  await offers(frame, 'Ann pays late');
+  const elsewhere = await app.tab('forum.alpha.test/page');
+  const [height, room] = await Promise.all([
+    elsewhere.run('innerHeight'),
+    frame.run(
+      "document.querySelector('.unsaved').getBoundingClientRect().top - document.querySelector('.content-card').getBoundingClientRect().top",
+    ),
+  ]);
+  expect(height).toBe(room);
+  await frame.click('.unsaved [aria-label="Discard"]');
+  await frame.until("!document.querySelector('.unsaved')");
+  await elsewhere.run("location.href = 'https://alpha.test/letter'");
+  await offersNothing(frame, await app.tab('/letter'));
 });
 
-test('a letter with a large photo asks before the photo is lost, and its text is restored on return', async () => {
+test('rich text that was left is offered on return, and no more once the page was reloaded', async () => {
   const app = await sharedApp(LETTER);
   const frame = await app.window();
   const page = await app.tab('/letter');
-  await page.run("text.insertAdjacentHTML('afterend', '<a id=away href=/page?title=Elsewhere>Away</a>')");
   await page.click('#text');
-  await page.type('The bath:');
-  await page.run(
-    "text.insertAdjacentHTML('beforeend', `<img width=9 src='data:image/png;base64,${'aB3/'.repeat(3e6)}'>`)",
-  );
-  await page.press('End');
-  await page.type(' and');
-  await page.click('#away');
-  await frame.until("document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?')");
-  await frame.click('text=Leave');
-  await app.tab('Elsewhere');
+  await page.type('Dear Ada, how are you?');
+  await isKept(page);
+  await page.run("location.href = '/page?title=Elsewhere'");
+  await offersNothing(frame, await app.tab('Elsewhere'));
   await frame.press('Alt+ArrowLeft');
-  await page.until("location.pathname === '/letter' && /^The bath:\\sand$/.test(text.innerText)");
+  await offers(frame, 'Dear Ada, how are you?');
+  await frame.click('.unsaved [aria-label="Discard"]');
+  const again = await app.tab('/letter');
+  await again.click('#text');
+  await again.type('Dear Ben, how are you?');
+  await isKept(again);
+  await frame.press('F5');
+  await frame.click('text=Reload');
+  await again.until("text.innerText === '' && document.readyState === 'complete'");
+  await offersNothing(frame, again);
 });
 
-test('a letter that was sent without a network is there again, also for who went back to it before the network was', async () => {
+test('a letter that was sent without a network is offered once there is one', async () => {
   const app = await sharedApp(LETTER);
   const frame = await app.window();
   const page = await app.tab('/letter');
   await page.click('#note');
-  await page.type('Dear Ada');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
+  await page.type('Dear Ada, how are you?');
+  await isKept(page);
   const fails = (path: string) => frame.until(`document.querySelector('.trouble')?.innerText.includes('${path}')`);
   app.sites.away = true;
   try {
@@ -161,28 +184,24 @@ test('a letter that was sent without a network is there again, also for who went
     app.sites.away = false;
   }
   await frame.click('text=Reload');
-  await (await app.tab('/letter')).until("note.value === 'Dear Ada'");
+  await offers(frame, 'Dear Ada, how are you?');
 });
 
 test.each([
-  ['there again if the site asked for a login instead of taking it', '', false, 'Dear Ada'],
-  ['there again if the site asked for a login at the same address', '?here', false, 'Dear Ada'],
-  ['there again if the login names no field for the user', '?unmarked', false, 'Dear Ada'],
-  ['there again if the site refused it to a script', '?script', false, 'Dear Ada'],
-  ['there again if the session ended while it was written', '?idle', false, 'Dear Ada'],
-  [
-    'there again if the session ended while it was written, with the login at the same address',
-    '?idle&here',
-    false,
-    'Dear Ada',
-  ],
-  ['not shown to who signs in next if the site took it', '', true, 'Dear'],
-  ['not shown to who signs in next if the user signed out', '', null, 'Dear'],
-  ['not shown to someone else who signs in next', '', false, 'Dear', 'ben'],
-  ['not shown to someone else who signs in next without TLS', '', false, 'Dear', 'ben', 'http'],
-])('a sent letter is %s', async (_what, more, isTaken, left, next = 'ada', protocol = 'https') => {
+  ['offered if the site asked for a login instead of taking it', '', false, true],
+  ['offered if the site asked for a login at the same address', '?here', false, true],
+  ['offered if the login names no field for the user', '?unmarked', false, true],
+  ['offered if the site refused it to a script', '?script', false, true],
+  ['offered if the session ended while it was written', '?idle', false, true],
+  ['offered if the session ended while it was written, with the login at the same address', '?idle&here', false, true],
+  ['not offered if the site took it', '', true, false],
+  ['not offered if the user signed out', '', null, false],
+  ['not offered to someone else who signs in next', '', false, false, 'ben'],
+  ['not offered to someone else who signs in next without TLS', '', false, false, 'ben', 'http'],
+])('a sent letter is %s', async (_what, more, isTaken, isOffered, next = 'ada', protocol = 'https') => {
   const address = `${protocol}://alpha.test/members/letter${more}`;
   const app = await sharedApp(`${protocol}://alpha.test/members/in`);
+  const frame = await app.window();
   const page = await app.tab('/members');
   const signIn = async (name: string) => {
     await page.until("document.title === 'Members only'");
@@ -197,8 +216,8 @@ test.each([
   await signIn('ada');
   await page.click('#text');
   await page.press('End');
-  await page.type(' Ada');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
+  await page.type(' Ada, how are you?');
+  await isKept(page);
   if (isTaken === false) await page.run("fetch('/members/out').then(() => 0)");
   if (isTaken !== null && !more.includes('idle')) await page.click('#send');
   if (isTaken) await page.until("text.innerText === 'Dear'");
@@ -206,182 +225,31 @@ test.each([
   await page.until("document.title === 'Members only'");
   await page.run('new Promise((resolve) => setTimeout(resolve, 1000))'); // nobody signs in faster
   await signIn(next);
-  if (left === 'Dear') await page.run('new Promise((resolve) => setTimeout(resolve, 1000))');
-  await page.until(`text.innerText === '${left}'`);
+  if (isOffered) await offers(frame, 'Dear Ada, how are you?');
+  else await offersNothing(frame, page);
+  expect(await page.run('text.innerText')).toBe('Dear');
 });
 
-test('text is restored after a crash even if its user has changed a customer’s address and signed in elsewhere on the site', async () => {
-  const app = await sharedApp('https://alpha.test/members/in');
-  const frame = await app.window();
-  const signIn = async (page: Page, name: string) => {
-    await page.click('#name');
-    await page.type(name);
-    await page.press('Enter');
-    await page.until(`document.title === 'Hello ${name}'`);
-  };
-  const letter = await app.tab('alpha.test/members/in');
-  await signIn(letter, 'ada');
-  await letter.run("location.href = '/letter'");
-  await letter.until("location.pathname === '/letter' && document.readyState === 'complete'");
-  await letter.click('#note');
-  await letter.type('Dear Ben');
-  await letter.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
-
-  await openTab(frame, 'alpha.test/page?customer');
-  const customer = await app.tab('/page?customer');
-  await customer.run(
-    `document.body.innerHTML = '<form action="/page"><input name="street"><input name="email" type="email"><button>Save</button></form>'; 0`,
-  );
-  await customer.click('[name=email]');
-  await customer.type('eve@alpha.test');
-  await customer.press('Enter');
-  await customer.until("location.search.includes('email=eve')");
-  await openTab(frame, 'forum.alpha.test/members/in');
-  await signIn(await app.tab('forum.alpha.test/members/in'), 'admin');
-
-  await app.killEngine();
-  await (await app.window()).click('text=alpha.test/letter');
-  await (await app.tab('/letter')).until("note.value === 'Dear Ben'");
-});
-
-test.each([
-  ['others have edited it since', 'Dear Ben, how are you?'],
-  ['the document contains only its visible lines', 'Dear Bob,<div style="height: 9000px"></div>'],
-])('text saved by the page is not overwritten after a crash if %s', async (_why, saved) => {
-  const app = await sharedApp('https://alpha.test/shared-text');
-  const page = await app.tab('/shared-text');
-  await page.click('#text');
-  await page.press('End');
-  await page.type(' how are you?');
-  await page.click('#article');
-  await page.type(' It is big.');
-  await page.run('ear.focus()');
-  await page.type('L');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
-  await page.run(`Object.assign(localStorage, { text: ${JSON.stringify(saved)}, article: 'Oslo is a city.' })`);
-  page.crash();
-  await (await app.window()).click('.trouble.crashed button');
-  const again = await app.tab('/shared-text');
-  await again.run('localStorage.clear(), new Promise((resolve) => setTimeout(resolve, 2000))');
-  expect(await again.run('[text.innerHTML, article.value, heading.textContent]')).toEqual([
-    saved,
-    'Oslo is a city.',
-    '',
-  ]);
-});
-
-test('a letter typed while another text is restored stays where the user is', async () => {
-  const app = await sharedApp('https://alpha.test/shared-text');
-  const page = await app.tab('/shared-text');
-  await page.click('#text');
-  await page.press('End');
-  await page.type(' how are you?');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
-  await page.run("localStorage.text = 'Loading'; 0");
-  page.crash();
-  await (await app.window()).click('.trouble.crashed button');
-  const again = await app.tab('/shared-text');
-  await again.click('#article');
-  await again.run(
-    "text.innerHTML = 'Dear Bob,'; new Promise((resolve) => text.addEventListener('focus', () => resolve(), { once: true }))",
-  );
-  await again.press('L');
-  await again.until("text.innerText === 'Dear Bob, how are you?' && article.value.includes('L')");
-  await again.run('localStorage.clear()');
-});
-
-test('text outside a form that was sent is there again for who goes back, and after a crash', async () => {
-  const app = await sharedApp(LETTER);
-  const frame = await app.window();
-  const page = await app.tab('/letter');
-  await page.run('document.body.append(text); 0');
-  await page.click('#to');
-  await page.type('ada');
-  await page.click('#text');
-  await page.type('Dear Ada');
-  await page.click('text=Send');
-  const answer = await app.tab('/echo');
-  await answer.until("document.readyState === 'complete'");
-  await answer.run('new Promise((resolve) => setTimeout(resolve, 4500))'); // the browser gives the answer three seconds to show a login
-  await frame.press('Alt+ArrowLeft');
-  const again = await app.tab('/letter');
-  await again.until("text.innerText === 'Dear Ada'");
-  again.crash();
-  await frame.click('.trouble.crashed button');
-  await (await app.tab('/letter')).until("text.innerText === 'Dear Ada'");
-});
-
-test('text is restored with the pictures that the page has saved, and typing goes on before them', async () => {
-  const text = 'Dear Ada<figure contenteditable="false"><img></figure>';
-  const app = await sharedApp(`https://alpha.test/editor?code=500&text=${encodeURIComponent(text)}`);
+test('text that the page has saved is not offered after a crash', async () => {
+  const app = await sharedApp('https://alpha.test/editor');
   const page = await app.tab('/editor');
-  await page.click('h1');
-  await page.run('text.focus(), getSelection().collapse(text.firstChild, 8)');
-  await page.type(', hello');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 3500))'); // the browser checks every second
+  await page.click('#text');
+  await page.type('Dear Ada, how are yo');
+  await page.run("history.replaceState(null, '', '?text=Dear+Ada,+how+are+you')"); // the server has saved it
+  await page.type('u');
+  await isKept(page);
   page.crash();
-  await (await app.window()).click('.trouble.crashed button');
+  const frame = await app.window();
+  await frame.click('.trouble.crashed button');
   const again = await app.tab('/editor');
-  await again.until("text.firstChild.data === 'Dear Ada, hello' && document.activeElement === text");
-  await again.hasKeyboard();
-  await again.type(' again');
-  await again.until("text.firstChild.data === 'Dear Ada, hello again' && text.querySelector('img').naturalWidth > 0");
+  await offersNothing(frame, again);
+  await again.click('h1');
+  await again.run('window.isOld = true');
+  await frame.press('F5'); // nothing to lose
+  await again.until('!window.isOld');
 });
 
-test('what was written in one text never takes the place of another that the page shows there', async () => {
-  const app = await sharedApp(LETTER);
-  const page = await app.tab('/letter');
-  await page.run("localStorage.first = note.value = 'Suppliers'; 0");
-  await page.click('#note');
-  await page.type('!');
-  await page.run("note.value = ''; 0"); // the page shows its next text
-  await page.type('Bread');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
-  page.crash();
-  await (await app.window()).click('.trouble.crashed button');
-  const again = await app.tab('/letter');
-  await again.until("document.readyState === 'complete' && note.value");
-  await again.hasKeyboard(); // the button that reloaded it is gone
-  await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
-  expect(await again.run('note.value')).toBe('Suppliers');
-  await again.run("note.value = localStorage.first = ''; 0"); // the page shows the text that was being written
-  await again.until("note.value === 'Bread'");
-});
-
-test.each([
-  ['the one that the user has written in', false],
-  ['another one that the user has looked at since', true],
-])(
-  'what a page has saved for a customer never gets into the record that it shows after a crash, be it %s',
-  async (_which, looksOn) => {
-    const app = await sharedApp('https://alpha.test/customers');
-    const page = await app.tab('/customers');
-    await page.run('localStorage.clear()');
-    await page.click('text=Bob');
-    for (const [field, words] of [
-      ['phone', '5 1234 1234'],
-      ['note', 'pays late'],
-      ['terms', 'only cash'],
-    ]) {
-      await page.click(`#${field}`);
-      await page.press('Control+a');
-      await page.type(words!);
-    }
-    if (looksOn) await page.click('text=Eve');
-    await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
-    page.crash();
-    await (await app.window()).click('.trouble.crashed button');
-    const again = await app.tab('/customers');
-    await again.until("document.readyState === 'complete' && phone.value");
-    await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
-    const shown = () => again.run('[who.textContent, phone.value, note.value, terms.innerText]');
-    expect(await shown()).toEqual(['Ann', 'Ann 555', '', '']);
-    await again.click('text=Bob');
-    expect(await shown()).toEqual(['Bob', '5 1234 1234', 'pays late', 'only cash']);
-  },
-);
-
-test("what was not saved is restored for its customer, not in another one's record", async () => {
+test('what was typed for one customer never gets into the record that the page shows after a crash', async () => {
   const app = await sharedApp('https://alpha.test/customers');
   const page = await app.tab('/customers');
   await page.run('localStorage.clear(); phone.oninput = note.oninput = null');
@@ -391,186 +259,47 @@ test("what was not saved is restored for its customer, not in another one's reco
   await page.type('5 1234 1234');
   await page.click('#note');
   await page.type('pays late');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
+  await isKept(page);
   page.crash();
-  await (await app.window()).click('.trouble.crashed button');
+  const frame = await app.window();
+  await frame.click('.trouble.crashed button');
+  await offers(frame, '5 1234 1234 · pays late');
   const again = await app.tab('/customers');
-  await again.until("document.readyState === 'complete' && phone.value");
-  await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
-  expect(await again.run('[phone.value, note.value]')).toEqual(['Ann 555', '']);
+  const shown = () => again.run('[who.textContent, phone.value, note.value]');
+  expect(await shown()).toEqual(['Ann', 'Ann 555', '']);
   await again.click('text=Bob');
-  await again.until("phone.value === '5 1234 1234' && note.value === 'pays late'");
+  await frame.click('text=Restore');
+  await frame.until("!document.querySelector('.unsaved')");
+  expect(await shown()).toEqual(['Bob', '5 1234 1234', 'pays late']);
+  await isKept(again);
+  again.crash();
+  await frame.click('.trouble.crashed button');
+  await offers(frame, '5 1234 1234 · pays late'); // it is as good as typed
 });
 
-test('a number that was typed for one article is not restored for another one', async () => {
-  const app = await sharedApp('https://alpha.test/stock');
-  const page = await app.tab('/stock');
-  await page.click('tr:first-child td + td');
-  await page.press('Control+a');
-  await page.type('77');
-  await page.click('.order');
-  await page.press('Control+a');
-  await page.type('500');
-  await page.run('localStorage.soldOut = 1');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
-  page.crash();
-  await (await app.window()).click('.trouble.crashed button');
-  const again = await app.tab('/stock');
-  await again.until("document.readyState === 'complete'");
-  await again.click('tr:last-child td + td');
-  await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
-  expect(await again.run("document.querySelector('td input').value")).toBe('4');
-  expect(await again.run("document.querySelector('.order').value")).toBe('1');
-  await again.click('tr:first-child td + td');
-  await again.until("document.querySelector('td input').value === '77'");
-});
-
-test("what was written in one customer's editor is not restored in the next one's, for which the page makes a new frame", async () => {
-  const editor = '</div><iframe id="frame" srcdoc="<body contenteditable>"></iframe><div>';
-  const app = await sharedApp(`https://alpha.test/editor?text=${encodeURIComponent(editor)}`);
-  const page = await app.tab('/editor');
-  await page.click('#frame');
-  await page.type('Ann pays late');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
-  await page.run('frame.replaceWith(frame.cloneNode()); 0');
-  await page.until('frame.contentDocument.body?.isContentEditable');
-  await page.click('#frame');
-  await page.type('Bob');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
-  page.crash();
-  await (await app.window()).click('.trouble.crashed button');
-  const again = await app.tab('/editor');
-  await again.until('frame.contentDocument.body?.innerText.trim()');
-  expect(await again.run('frame.contentDocument.body.innerText')).toBe('Bob');
-});
-
-test('text from a later step of a form is restored in that step, not in the first one', async () => {
-  const app = await sharedApp('https://alpha.test/steps');
-  const page = await app.tab('/steps');
-  await page.click('#next');
-  await page.click('textarea');
-  await page.type('Two strokes');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
-  page.crash();
-  await (await app.window()).click('.trouble.crashed button');
-  const again = await app.tab('/steps');
-  await again.hasKeyboard(); // the button that reloaded it is gone
-  await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
-  expect(await again.run("document.querySelector('textarea').value")).toBe('');
-  await again.click('#next');
-  await again.click('textarea');
-  await again.until("document.querySelector('textarea').value === 'Two strokes'");
-});
-
-test('a letter in a popup is there again when the page opens it after a crash, unless the user has discarded it', async () => {
+test('a letter in a popup is offered in the tab below it after a crash, unless the user has discarded it', async () => {
   const app = await sharedApp('https://alpha.test/popup');
   const open = async () => {
     await (await app.tab('/popup')).run("open('/letter'); 0");
     return app.tab('/letter');
   };
-  const first = await open();
-  await first.click('#note');
-  await first.type('Dear tax office');
-  await first.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
-  await app.killEngine();
-  await (await open()).until("note.value === 'Dear tax office'");
-  await app.killEngine();
-  await (await app.tab('/popup')).run("open('/page'); 0");
-  const list = await app.tab('/page');
-  await list.run("document.body.innerHTML = '<a href=/letter>Letter</a>'; 0");
-  await list.click('a');
-  await (await app.tab('/letter')).until("note.value === 'Dear tax office'");
-  const frame = await app.window();
-  await frame.click('.popup-frame > button');
-  await frame.click('text=Leave');
-  await frame.until("!document.querySelector('.popup-frame')");
-  const last = await open();
-  await last.run('new Promise((resolve) => setTimeout(resolve, 1000))');
-  expect(await last.run('note.value')).toBe('');
-});
-
-test('a search in a popup is not in its field when the page opens it for another one', async () => {
-  const app = await sharedApp('https://alpha.test/popup');
-  const frame = await app.window();
-  const open = async () => {
-    await (await app.tab('/popup')).run("open('/page'); 0");
-    const popup = await app.tab('/page');
-    await popup.run(`document.body.innerHTML = '<form action="/page"><input name="q"></form>'; 0`);
+  const write = async () => {
+    const popup = await open();
+    await popup.click('#note');
+    await popup.type('Dear tax office');
+    await isKept(popup);
     return popup;
   };
-  const first = await open();
-  await first.click('input');
-  await first.type('Ada');
-  await first.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
-  await first.press('Enter');
-  await first.until("location.search === '?q=Ada' && document.readyState === 'complete'");
-  await frame.click('.popup-frame > button');
-  await frame.until("!document.querySelector('.popup-frame')");
-  const last = await open();
-  await last.run('new Promise((resolve) => setTimeout(resolve, 2000))');
-  expect(await last.run("document.querySelector('input').value")).toBe('');
-});
-
-test('the answers of a form’s first page are there again for who goes back after a crash on the second one', async () => {
-  const app = await sharedApp('https://alpha.test/steps');
-  const frame = await app.window();
-  const page = await app.tab('/steps');
-  const write = async (step: Page, words: string) => {
-    await step.click('textarea');
-    await step.type(words);
-    await step.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
-  };
-  await write(page, 'Penicillin, latex');
-  await page.run("location.href = '/steps?2'");
-  const second = await app.tab('/steps?2');
-  await write(second, 'Two strokes in May');
-  second.crash();
-  await frame.click('.trouble.crashed button');
-  const again = await app.tab('/steps?2');
-  await again.until("document.querySelector('textarea').value === 'Two strokes in May'");
-  await again.click('textarea');
-  await again.type('.'); // a busy browser hears of restored text too late to ask about it
-  await frame.press('Alt+ArrowLeft');
-  await frame.click('text=Leave');
-  await (await app.tab('/steps')).until(
-    "location.search === '' && document.querySelector('textarea').value === 'Penicillin, latex'",
-  );
-});
-
-test('new blocks of an editor are restored below the ones that it has saved', async () => {
-  const app = await sharedApp('https://alpha.test/blocks');
-  const page = await app.tab('/blocks');
-  await page.click('p');
-  await page.press('End');
-  await page.type('\nOne\nTwo');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to start watching the text
-  page.crash();
+  (await write()).crash(); // and with it the page that has opened it
   await (await app.window()).click('.trouble.crashed button');
-  const again = await app.tab('/blocks');
-  const isBack = "[...document.querySelectorAll('p')].map((block) => block.innerText).join() === 'Saved,One,Two'";
-  await again.until(isBack);
-  await again.run('new Promise((resolve) => setTimeout(resolve, 1000))');
-  expect(await again.run(isBack)).toBe(true); // added only once
-});
-
-test('text that the page has again after a crash causes no prompt', async () => {
-  const app = await sharedApp('https://alpha.test/editor');
-  const page = await app.tab('/editor');
-  await page.click('#text');
-  await page.type('Dear Ada, how are yo');
-  await page.run("history.replaceState(null, '', '?text=Dear+Ada,+how+are+you')"); // the server has saved it
-  await page.type('u');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
-  page.crash();
-  const frame = await app.window();
-  await frame.click('.trouble.crashed button');
-  const again = await app.tab('/editor');
-  await again.until("document.readyState === 'complete'");
-  await again.run('new Promise((resolve) => setTimeout(resolve, 2000))');
-  await again.click('h1');
-  await again.run('window.isOld = true');
-  await frame.press('F5');
-  await again.until('!window.isOld');
+  await offers(await app.window(), 'Dear tax office');
+  await app.killEngine();
+  await offers(await app.window(), 'Dear tax office');
+  await (await app.window()).click('.unsaved [aria-label="Discard"]');
+  await write();
+  await (await app.window()).click('.popup-frame > button');
+  await (await app.window()).click('text=Leave');
+  await offersNothing(await app.window(), await app.tab('/popup'));
 });
 
 test('a note that the page saved itself causes no prompt', async () => {
@@ -584,54 +313,40 @@ test('a note that the page saved itself causes no prompt', async () => {
 });
 
 test.skipIf(noKeyring)(
-  `form data is restored after the system ends the browser, and is never stored unencrypted${noKeyring}`,
+  `text is offered after the system ends the browser, not after the user does, and never stored unencrypted${noKeyring}`,
   async () => {
     await using cleanup = new AsyncDisposableStack();
     const app = await startWithKeyring(cleanup, { start: false });
     await app.start([`--url=${LETTER}`]);
     await write(await app.tab('/letter'));
-    await app.stop();
-    expect(app.read('letters.json')).not.toContain('Lamps');
-    await app.start();
-    const isBack = () =>
-      expect.poll(async () => (await app.tab('/letter')).run(read), { timeout: 60_000 }).toEqual(WRITTEN);
-    await isBack();
-    // The engine loses recent cookies when it is killed. The page is loaded again once they are back, and still has its text.
-    const page = await app.tab('/letter');
-    await page.run("document.cookie = 'session=1; Max-Age=86400'");
-    await page.press('Shift');
-    const cookies = join(app.userData, 'cookie-sync');
-    await until(() => existsSync(cookies) && readdirSync(cookies, { recursive: true }).length > 1, 'stored cookies');
     app.killAll();
     await app.kill();
+    expect(app.read('letters.json')).not.toContain('Lamps');
     await app.start();
-    await expect.poll(() => app.sites.visitsOf('/letter').at(-1)?.cookie, { timeout: 60_000 }).toBe('session=1');
-    await isBack();
-    const closing = await app.window();
-    await closing.press('Control+w');
-    await closing.until("document.querySelector('.toast')");
+    await offers(await app.window(), 'ada · Lamps · large · one two · Dear Ada, how are you?');
     await app.stop();
     await app.start();
-    await (await app.window()).press('Control+Shift+T');
-    await isBack();
+    const frame = await app.window();
+    await offers(frame, 'ada · Lamps · large · one two · Dear Ada, how are you?');
+    await frame.press('Control+w');
+    await frame.until("document.querySelector('.toast')");
+    await app.stop();
+    await app.start();
+    const again = await app.window();
+    await again.press('Control+Shift+T');
+    await offers(again, 'ada · Lamps · large · one two · Dear Ada, how are you?');
+    await again.click('.unsaved [aria-label="Discard"]');
+    const page = await app.tab('/letter');
+    await page.click('#note');
+    await page.type('Nobody needs this');
+    await isKept(page);
+    const exited = once(app.main, 'exit');
+    await again.click('.close');
+    await again.click('text=Leave');
+    await exited;
+    await app.stop();
+    await app.start();
+    await offersNothing(await app.window(), await app.tab('/letter'));
   },
   180_000,
-);
-
-test.skipIf(noKeyring)(
-  `a message is restored though the hidden field with its recipients is empty again${noKeyring}`,
-  async () => {
-    await using cleanup = new AsyncDisposableStack();
-    const app = await startWithKeyring(cleanup, { start: false });
-    await app.start(['--url=https://alpha.test/recipients']);
-    const page = await app.tab('/recipients');
-    await page.click('#next');
-    await page.type('ada@beta.test');
-    await page.click('#text');
-    await page.type('Dear Ada');
-    await page.run('new Promise((resolve) => setTimeout(resolve, 2500))');
-    await app.stop();
-    await app.start();
-    await (await app.tab('/recipients')).until("text.innerText === 'Dear Ada'");
-  },
 );

@@ -322,13 +322,10 @@ export const pages: Record<string, Page> = {
   },
   '/editor': {
     about:
-      'Sends its text after each pause to a server that answers with the status ?code=, and looks at nothing else; begins with ?text=, and keeps its pictures in memory',
-    headers: { 'content-security-policy': "connect-src 'self'" },
+      'Sends its text after each pause to a server that answers with the status ?code=, and looks at nothing else; begins with ?text=',
     body: ({ url }) =>
       `<div id="text" contenteditable aria-label="Text" style="border: 1px solid; min-height: 4em">${url.searchParams.get('text') ?? ''}</div><p id="said"></p>
       <script>let pause;
-        const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
-        for (const picture of text.querySelectorAll('img')) picture.src = URL.createObjectURL(new Blob([drawing], { type: 'image/svg+xml' }));
         text.oninput = () => {
           said.textContent = '';
           clearTimeout(pause);
@@ -339,23 +336,13 @@ export const pages: Record<string, Page> = {
         };</script>`,
   },
   '/letter': {
-    about:
-      'A letter, with fields of all kinds around it, of which one begins with a stored text; shows what its script has heard of',
+    about: 'A letter, with fields of all kinds around it; shows what its script has heard of',
     body: `<form action="/echo" method="post"><input id="to" name="to" aria-label="To"><input id="subject" name="subject" aria-label="Subject"><select id="size" name="size" aria-label="Size"><option>small<option>large</select>
-      <label><input id="copy" name="copy" type="checkbox"> Copy to me</label><textarea id="note" name="note" aria-label="Note"></textarea><div id="text" contenteditable aria-label="Empty" oninput="ariaLabel = 'Text'" style="border: 1px solid; min-height: 4em"></div>
-      <iframe id="frame" srcdoc="<script>addEventListener('focus', () => { if (document.body.innerText === 'Your text') document.body.innerText = ''; }, true)</script><body contenteditable>Your text</body>" title="More text"></iframe><button>Send</button></form><form>
+      <label><input id="copy" name="copy" type="checkbox"> Copy to me</label><textarea id="note" name="note" aria-label="Note"></textarea><div id="text" contenteditable aria-label="Text" style="border: 1px solid; min-height: 4em"></div>
+      <iframe id="frame" srcdoc="<body contenteditable></body>" title="More text"></iframe><button>Send</button></form><form>
       <input id="password" type="password" aria-label="Password"><input id="card" autocomplete="cc-number" aria-label="Number"><input id="code" autocomplete="one-time-code" aria-label="Code"><input id="off" autocomplete="off" aria-label="Word"></form><p id="heard"></p>`,
     script:
-      "note.value = localStorage.first ?? ''; const all = new Set(); for (const name of ['input', 'change']) document.addEventListener(name, ({ target }) => { heard.textContent = [...all.add(target.id)].sort().join(); });",
-  },
-  '/recipients': {
-    about: 'A message that shows its recipients one by one, in place of the field that it sends',
-    body: '<textarea id="to" name="to" tabindex="-1" style="position: absolute; left: -5000px; opacity: 0"></textarea><ul id="list"></ul><input id="next" aria-label="To"><div id="text" contenteditable aria-label="Text" style="border: 1px solid; min-height: 4em"></div>',
-    script: `next.onchange = () => {
-      to.value += next.value + ', ';
-      list.append(Object.assign(document.createElement('li'), { textContent: next.value }));
-      next.value = '';
-    };`,
+      "const all = new Set(); for (const name of ['input', 'change']) document.addEventListener(name, ({ target }) => { heard.textContent = [...all.add(target.id)].sort().join(); });",
   },
   '/steps': {
     about: 'A form in two steps, whose fields have labels but no names',
@@ -379,47 +366,12 @@ export const pages: Record<string, Page> = {
       document.onclick = ({ target }) => target.matches('button') && show(target.textContent);
       show('Ann');`,
   },
-  '/stock': {
-    about:
-      'A table that makes a field for the number that is clicked, and a list of articles without those that are sold out',
-    body: '<table><tr><td>Ale</td><td>4</td></tr><tr><td>Beer</td><td>4</td></tr></table><section></section>',
-    script: `for (const article of ['Tea', 'Milk', 'Wine'].slice(localStorage.soldOut ?? 0))
-        document.querySelector('section').innerHTML += '<p>' + article + ' <input class="order" value="1"></p>';
-      document.onclick = ({ target: cell }) => {
-        if (!cell.matches('td + td')) return;
-        for (const other of document.querySelectorAll('td input')) other.parentElement.textContent = other.value;
-        const field = document.createElement('input');
-        field.value = cell.textContent;
-        cell.replaceChildren(field);
-        field.focus();
-      };`,
-  },
   '/shared-text': {
     about:
       'A text that is saved as one writes, and a title that is drawn: its letters are heard by a field that nobody sees',
     body: '<h1 id="heading"></h1><div style="position: relative; overflow: hidden; height: 0"><textarea id="ear" style="position: absolute"></textarea></div><div id="text" contenteditable></div><textarea id="article"></textarea>',
     script:
       "article.value = localStorage.article ?? 'Oslo is a town.'; text.innerHTML = localStorage.text ?? 'Dear Bob,'; text.oninput = () => { localStorage.text = text.innerHTML; }; ear.oninput = () => { heading.textContent += ear.value; };",
-  },
-  '/blocks': {
-    about: 'An editor that has an element for each block, and has saved the first one',
-    body: '<div id="blocks"></div>',
-    script: `const add = (text, above) => {
-        const block = Object.assign(document.createElement('p'), { contentEditable: true, textContent: text });
-        if (above) above.after(block); else blocks.append(block);
-        return block;
-      };
-      blocks.onkeydown = (event) => {
-        if (event.key !== 'Enter') return;
-        event.preventDefault();
-        add('', event.target).focus();
-      };
-      blocks.onpaste = (event) => {
-        event.preventDefault();
-        const pasted = new DOMParser().parseFromString(event.clipboardData.getData('text/html'), 'text/html').querySelectorAll('p');
-        [...pasted].reduce((above, { textContent }) => add(textContent, above), event.target);
-      };
-      add('Saved');`,
   },
   '/hang': {
     about: 'Stops answering when clicked',

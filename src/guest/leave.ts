@@ -26,6 +26,8 @@ declare global {
   var quibStaysHere: (way: Way) => boolean;
   /** The same question to a document of another site in the page, which the page's main document can't reach. */
   var quibFrameMinds: () => boolean;
+  /** Whether the user has typed something in a form or a letter that they would miss. */
+  var quibHoldsLetter: (() => boolean) | undefined;
   /** Whether there is an editor with text, whoever wrote it. */
   var quibHoldsText: () => boolean;
   /** Whether we have already sent the page its "beforeunload". Frames of the same site read this from each other. */
@@ -63,6 +65,7 @@ export function guardWork(): void {
     !staysHere(way) &&
     (wantsToStay() || isUploading() || hasFilledForm() || unsavedRecordings().length > 0 || isChangedPdf());
   globalThis.quibHoldsText = () => holdsText(window);
+  globalThis.quibHoldsLetter = hasFilledForm;
   for (const question of ['quibMinds', 'quibWouldMiss'] satisfies LeaveQuestion[])
     addEventListener(question, (event) => {
       if (globalThis[question]((event as CustomEvent<Way>).detail) === true) event.preventDefault();

@@ -196,7 +196,7 @@ export interface Contents extends Source<ContentsEvents> {
   /** The main frame's address as reported by the page itself, for checks before and after a wait. */
   currentUrl(): Promise<string>;
   load(url: string): Promise<void>;
-  /** `isOwn`: the browser does it on its own, so what was typed in the page comes back. */
+  /** `isOwn`: the browser does it on its own, so the tab offers what was typed in the page. */
   reload(options?: { ignoreCache?: boolean; isOwn?: boolean }): void;
   /** Terminates the script that blocks the page, and reloads it. */
   interrupt(): void;

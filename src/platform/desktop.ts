@@ -112,7 +112,8 @@ export interface Tray {
 }
 
 export interface Clipboard {
-  writeText(text: string): Promise<void>;
+  /** `markup`: the same as rich text. */
+  writeText(text: string, markup?: string): Promise<void>;
   readText(): Promise<string>;
 }
 

@@ -45,6 +45,8 @@ export interface Window extends Source<WindowEvents> {
   readonly id: number;
   readonly kind: 'shell' | 'small';
   readonly contents: Contents;
+  /** We are closing it, after the user was asked about what is in its pages. */
+  readonly closing: boolean;
   readonly destroyed: boolean;
   readonly visible: boolean;
   readonly focused: boolean;

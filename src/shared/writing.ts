@@ -1,34 +1,32 @@
-/** What someone has typed in a page, as it is stored in case the page ends without their doing. */
+/** What someone has typed in a page, as it is kept in case the page ends without their doing. */
 
-/** The page reports the contents of its fields whenever they have changed. */
+/** The page reports what would be lost with it whenever that has changed. */
 export const WRITTEN_FIELDS = 'writing:fields';
 
 /**
- * How to find a field again after the page is reloaded: by the page's name for it and the label that people see, and its position among
- * fields that have both in common. `empty`: the page's name for it before the user typed there, if that has changed since.
+ * `called` is the page's name for the field, and `label` what people see beside it. `text` is what they have written, for reading and copying.
+ * Rich text also has its `markup`. Plain fields have a `value` that can be filled in again, and what was there `before`. `isAside`: the
+ * form that the page is sending does not contain it.
  */
-export type FieldPlace = { called: string; id: string; at: number; label?: string; empty?: string };
-/**
- * The value of a rich text is its markup. `caret`: the keyboard was there, in a plain text at this letter. `before`: stands for the longer text
- * that was there before the user wrote (see `textMark`), and `hint` for one that disappeared once the user went there. `is`: "waiting" for the
- * page to show its field again, or left "aside" by the form that the page is sending. `above`: stands for the text of the block above, in
- * editors that have an element for each block. `signs`: stand for the headings and fields above it (see `signsOf`): the page may show another
- * customer or note there by now. `record`: stands for all text above it, if the page has sent this one to its
- * server, so that nothing is lost if it stays away.
- */
-export type WrittenField = FieldPlace & {
-  value: string;
-  caret?: number;
-  before?: number;
-  hint?: number;
-  above?: number;
-  signs?: number[][];
-  record?: number;
-  is?: 'waiting' | 'aside';
+export type WrittenField = {
+  called: string;
+  id: string;
+  label: string;
+  text: string;
+  markup?: string;
+  value?: string;
+  before?: string;
+  isAside?: true;
 };
 
+/** `at`: when the user typed last, by the clock that all documents share. `asksForLogin`: the page had a place to sign in all along. */
+export type Typing = { at: number; asksForLogin: boolean };
+
+/** What the page that answers a form says about it. "refused": its server failed, or asks to sign in first. */
+export type FormAnswer = 'taken' | 'refused';
+
 /**
- * What the page that answers a form says about it. "refused": its server failed, or asks to sign in first. "unclear": it shows the form again
- * and also asks for a password.
+ * What a page has of a text that an earlier one has lost. `isThere`: it has saved the text, and shows it. `fields`: the plain fields, by
+ * index, that can be filled in, or have just been.
  */
-export type FormAnswer = 'taken' | 'refused' | 'unclear';
+export type Remains = { isThere: boolean; fields: number[] };

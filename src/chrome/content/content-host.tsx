@@ -17,6 +17,7 @@ import { subscribeTrouble, threatTo, troubleOf } from './page-trouble.ts';
 import { PaneChrome, useFocusPane } from './pane-chrome.tsx';
 import { ThreatCard } from './threat-card.tsx';
 import { TroubleCard } from './trouble-card.tsx';
+import { UnsavedTexts } from './unsaved-texts.tsx';
 
 export function ContentHost() {
   const store = useContext(StateCtx);
@@ -74,12 +75,19 @@ function Covers() {
   });
 }
 
-/** Cards over visible tabs whose page failed or was blocked. */
+/** What lies over visible tabs whose page failed, was blocked, or has lost something. */
 function Troubles() {
   const shown = useStore((state) =>
     (state.split ? [state.split.left, state.split.right] : [state.activeTabId]).filter((id) => id !== null),
   );
-  return shown.map((tabId) => <TroubleLayer key={tabId} tabId={tabId} />);
+  return (
+    <>
+      <UnsavedTexts shown={shown} />
+      {shown.map((tabId) => (
+        <TroubleLayer key={tabId} tabId={tabId} />
+      ))}
+    </>
+  );
 }
 
 function TroubleLayer({ tabId }: { tabId: string }) {

@@ -300,10 +300,7 @@ export class GuestHost {
     for (const stop of stops) stop();
     this.#thumbs.forget(page.tabId);
     forgetThreat(page.tabId);
-    if (!tabById(this.#options.store.getState().tabs, page.tabId)) {
-      forgetOwnLink(page.tabId);
-      tell('tab-closed', { tabId: page.tabId });
-    }
+    if (!tabById(this.#options.store.getState().tabs, page.tabId)) forgetOwnLink(page.tabId);
     notifyInspectContentChanged();
     await page.dispose();
   }

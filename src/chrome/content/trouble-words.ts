@@ -50,12 +50,12 @@ export function wordsFor(trouble: Trouble): [title: string, detail: string] {
     case 'crashed':
       return [
         'This page has crashed',
-        'Something went wrong while showing it. On most pages, reloading brings back what you typed.',
+        'Something went wrong while showing it. After reloading, you can get back most of what you typed.',
       ];
     case 'unresponsive':
       return [
         'This page isn’t responding',
-        'You can wait, or reload it. On most pages, reloading brings back what you typed.',
+        'You can wait, or reload it. After reloading, you can get back most of what you typed.',
       ];
     case 'waiting':
       return ['This page is waiting for your answer', 'The same site has asked something in another tab.'];

@@ -1,4 +1,4 @@
-/** Loaded into a page once someone has typed there, or when an earlier page of its tab has left something to fill in. */
+/** Loaded into a page once someone has typed there. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { Keeper } from '../writing/keeper.ts';
 
@@ -6,9 +6,8 @@ declare global {
   var quibKeeper: Keeper | undefined;
 }
 
-const run: PageScripts['keep-writing'] = (left) => {
+const run: PageScripts['keep-writing'] = () => {
   globalThis.quibKeeper ??= new Keeper();
   globalThis.quibKeeper.watch();
-  globalThis.quibKeeper.giveBack(left);
 };
 export default run;

@@ -1,10 +1,20 @@
 /** Finds the fields of a page again after it is reloaded, and knows the ones whose content must never be kept. */
-import type { FieldPlace } from '../../shared/writing.ts';
-import { isHiddenCode, isSecret, noteTyped, ownDocuments } from '../passwords/fields.ts';
+import type { WrittenField } from '../../shared/writing.ts';
+import {
+  inputsOf,
+  isFor,
+  isHiddenCode,
+  isSecret,
+  noteTyped,
+  ownDocuments,
+  passwordsIn,
+  usable,
+} from '../passwords/fields.ts';
 import { loginName } from '../passwords/typed.ts';
 import { type Place, placeOf, textOf } from './written.ts';
 
 const FIELDS = ['input', 'textarea', 'select'];
+export const BOX = '[type=checkbox], [type=radio]';
 const NAMES = ['name', 'aria-label', 'placeholder', 'data-placeholder'];
 const NOT_WRITTEN = ['hidden', 'file', 'button', 'submit', 'reset', 'image', 'password'];
 const SECRET_NAME =
@@ -34,45 +44,22 @@ export function allPlaces(): Place[] {
   return [...found];
 }
 
-export function describe(place: Place): FieldPlace {
-  const [called, label] = [calledOf(place), labelOf(place)];
-  const alike = allPlaces().filter((one) => calledOf(one) === called && (!label || labelOf(one) === label));
-  const empty = calledOf(place, globalThis.quibLabels?.get(place));
-  return {
-    called,
-    id: place.id,
-    at: alike.indexOf(place),
-    ...(label && { label }),
-    ...(empty !== called && { empty }),
-  };
+/** Null unless it is certain which one is meant: rows of a table have the same fields, often with a number as their id. */
+export function find({ called, id, label }: WrittenField, all: Place[]): Place | null {
+  const alike = all.filter((place) => calledOf(place) === called && labelOf(place) === label && !isOfLogin(place));
+  const named = /^\D+$/.test(id) ? alike.filter((place) => place.id === id) : [];
+  const found = named.length > 0 ? named : alike;
+  return found.length === 1 ? found[0]! : null;
 }
-
-/**
- * The id alone is not enough: many are numbers that change on every load. A form with several steps may show another step by now, with
- * fields of the same kind.
- */
-export function find({ called, id, at, label, empty }: FieldPlace, all: Place[]): Place | null {
-  const named = all.filter((place) => calledOf(place) === called);
-  const alike = label ? named.filter((place) => labelOf(place) === label) : named;
-  const found =
-    (id && alike.find((place) => place.id === id)) || alike[at] || byName(id, named) || emptyOne(all, empty);
-  return found && !isOfLogin(found) ? found : null;
-}
-/** Editors may add a new paragraph only once the user goes there. */
-const emptyOne = (all: Place[], empty: string | undefined): Place | null =>
-  (empty && all.find((place) => calledOf(place) === empty && textOf(place).trim() === '')) || null;
-
-/** For labels that change, as when they show an error. */
-const byName = (id: string, all: Place[]): Place | null =>
-  (/^\D+$/.test(id) && all.find((place) => place.id === id)) || null;
 
 /** Without numbers, which may count the letters, and without what is in the field. */
-function labelOf(place: Place): string {
+export function labelOf(place: Place): string {
   const root = place.getRootNode() as Document | ShadowRoot;
   const ids = place.getAttribute('aria-labelledby')?.split(/\s+/) ?? [];
   const labels = [...((place as HTMLInputElement).labels ?? []), ...ids.map((id) => root.getElementById?.(id))];
-  const text = labels.map((label) => label?.textContent ?? '').join(' ');
-  return (text.replace(place.textContent, '').match(/\p{L}+/gu) ?? []).join(' ').slice(0, LONGEST_LABEL);
+  const named = ['aria-label', 'placeholder'].map((name) => place.getAttribute(name)).find(Boolean) ?? '';
+  const text = labels.map((label) => label?.textContent ?? '').join(' ') || named;
+  return (text.replace(place.textContent, '').match(/\p{L}[\p{L}\p{M}'’-]*/gu) ?? []).join(' ').slice(0, LONGEST_LABEL);
 }
 const LONGEST_LABEL = 100;
 
@@ -80,16 +67,28 @@ const LONGEST_LABEL = 100;
 export const isOfLogin = (place: Place): boolean =>
   place.localName === 'input' && loginName((place as HTMLInputElement).form ?? place.ownerDocument) === place;
 
-export const calledOf = (place: Place, ariaLabel = place.getAttribute('aria-label')): string => {
-  const value = place.matches('[type=radio], [type=checkbox]') ? place.getAttribute('value') : null;
+export const calledOf = (place: Place): string => {
+  const value = place.matches(BOX) ? place.getAttribute('value') : null;
   return [
     place.isContentEditable ? 'text' : place.localName,
     typeOf(place),
     value,
-    ...NAMES.map((name) => (name === 'aria-label' ? ariaLabel : place.getAttribute(name))),
+    ...NAMES.map((name) => place.getAttribute(name)),
   ].join('|');
 };
 const typeOf = (place: Place): string => (place.localName === 'input' ? (place as HTMLInputElement).type : '');
+
+/** What a plain field contains, as it can be filled in again. */
+export function valueOf(place: Place): string {
+  if (place.matches(BOX)) return (place as HTMLInputElement).checked ? 'yes' : 'no';
+  if (place.matches('select')) return chosen(place).join('\n');
+  return textOf(place);
+}
+const chosen = (place: Place): string[] => [...(place as HTMLSelectElement).selectedOptions].map(({ value }) => value);
+
+/** Some sites ask for the username first, and for the password on their next page. */
+export const asksForLogin = (page: Document): boolean =>
+  passwordsIn(page).length > 0 || inputsOf(page).some((input) => isFor(input, 'username') && usable(input));
 
 /** Whether the text in this place is secret and must never be stored. */
 export function isSecretPlace(place: Place): boolean {

@@ -4,11 +4,11 @@
  */
 import { REFUSED } from '../../shared/guest-wire.ts';
 import { report } from '../report.ts';
-import { placeInUse } from './caret.ts';
+import { focusedIn } from '../passwords/fields.ts';
 import { isInSight } from './cells.ts';
 import { wordsOf } from './ears.ts';
 import { isInStorage } from './stored.ts';
-import { placeOf, textOf, written } from './written.ts';
+import { type Place, placeOf, textOf, written } from './written.ts';
 
 declare global {
   /** Shared with scripts that load later. `at`: on the document's clock. */
@@ -62,6 +62,16 @@ export function lettersTaken(): number {
   if (lines.length === 0 || isInStorage(lines)) return 0;
   const isDrawn = [...document.querySelectorAll('canvas')].some((canvas) => canvas.checkVisibility());
   return (isDrawn ? lines : onPage(lines)).join('').length;
+}
+
+function placeInUse(): Place | null {
+  let element = focusedIn(document);
+  while (element?.matches('iframe, frame')) {
+    const inside = (element as HTMLIFrameElement).contentDocument; // null if it belongs to another site
+    if (!inside) return null;
+    element = focusedIn(inside);
+  }
+  return element && placeOf(element);
 }
 
 const isSentAtOnce = ({ isFirst, at }: Taken): boolean =>

@@ -11,10 +11,6 @@ declare global {
   }
   /** What each place contained before the user typed there. Shared with scripts that load later. */
   var quibWritten: Map<Place, string> | undefined;
-  /** The label of each place before the user typed there: some editors say in it that the place is empty. */
-  var quibLabels: WeakMap<Place, string> | undefined;
-  /** What each rich text showed before it got the focus: some editors put a hint there, such as "Type your message". */
-  var quibHints: WeakMap<Place, string> | undefined;
   /** Whether the page has sent something to its server since the last keystroke. Only defined once the user has typed. */
   var quibSavedWriting: (() => boolean) | undefined;
   /** Immediately reports what is in the fields to the main process. Only defined once the user has typed. */
@@ -26,15 +22,6 @@ export const UPLOADED = '[data-autosave]';
 
 export const written = (): Map<Place, string> => (globalThis.quibWritten ??= new Map());
 
-/** The text in a place that disappeared as soon as the user went there. */
-export function hintIn(place: Place): string {
-  const own = place.ownerDocument.defaultView as typeof globalThis | null;
-  return written().get(place)?.trim() === '' ? (own?.quibHints?.get(place) ?? '') : '';
-}
-
-export const noteLabel = (place: Place): void =>
-  void (globalThis.quibLabels ??= new WeakMap()).set(place, place.ariaLabel ?? '');
-
 /** Tracks where the user types, also in the documents of frames that can be accessed from here. */
 export function noteWriting(view: Window = window): void {
   const hear = (event: Event) => {
@@ -44,10 +31,7 @@ export function noteWriting(view: Window = window): void {
     for (const old of places.keys()) if (!isOnPage(old)) places.delete(old);
     const heardBefore = (place.ownerDocument.defaultView as typeof globalThis | null)?.quibWritten?.get(place); // in its own frame
     const before = heardBefore ?? (event.type === 'input' ? '' : textOf(place));
-    const add = () => {
-      if (event.type !== 'input') noteLabel(place);
-      places.set(place, before);
-    };
+    const add = () => places.set(place, before);
     if (event.type !== 'keydown' || place.isContentEditable) add();
     else whenTaken(event as KeyboardEvent, () => !places.has(place) && add());
   };
@@ -55,15 +39,6 @@ export function noteWriting(view: Window = window): void {
   view.addEventListener('beforeinput', hear, { capture: true, passive: true });
   view.addEventListener('input', hear, { capture: true, passive: true }); // checkboxes, lists, and dates only fire this one
   for (const name of GIVEN) view.addEventListener(name, hear, { capture: true, passive: true }); // editors may do it themselves
-  let entered: Place | null = null;
-  const look = (event: Event) => {
-    const place = placeOf(event.composedPath()[0]) ?? placeOf(document.activeElement ?? undefined); // the window gets the focus first
-    if (!place?.isContentEditable || place === entered || written().has(place)) return;
-    (globalThis.quibHints ??= new WeakMap()).set(place, textOf(place));
-    entered = place;
-    setTimeout(() => (entered = null)); // by its own event, the hint may be gone
-  };
-  if (view === window) view.addEventListener('focus', look, { capture: true, passive: true });
 }
 
 /** What is in a frame stays connected to its own document when the page removes the frame. */

@@ -8,6 +8,7 @@ import { downloadsEnd } from '../downloads/index.ts';
 import { bringIntoSight, createShell, currentDisplays, type Program, startCapabilities } from '../shell/index.ts';
 import { tellLast } from '../performance/index.ts';
 import { mayEndUnseen, mayQuit, savePages } from '../windows/index.ts';
+import { forgetTyping } from '../writing/index.ts';
 import { capabilities } from './capabilities.ts';
 import { removeLeftovers } from '../base/files.ts';
 import { lastWords } from '../base/last-words.ts';
@@ -108,9 +109,14 @@ export async function ready(given: Ready): Promise<void> {
     open: () => void launch.launchQuibVantle(),
     quit: () =>
       void mayQuit(shell).then((may) => {
-        if (may) quit.request();
+        if (!may) return;
+        forgetTyping(shell);
+        quit.request();
       }),
-    restart: ({ windows }) => quit.requestWith(windows ? RESTART : RESTART_HIDDEN),
+    restart({ windows }) {
+      forgetTyping(shell);
+      quit.requestWith(windows ? RESTART : RESTART_HIDDEN);
+    },
     forgetPerson: given.forgetPerson,
   });
   quit.onWillQuit(() => ends.dispose());

@@ -19,7 +19,7 @@ export function offerWayOut({ shell, win }: ShellWindowContext): void {
       const answer = await shell.platform.dialogs.messageBox({
         type: 'warning',
         message: 'This window isn’t responding',
-        detail: 'You can wait, or reload it. Your tabs will come back and, on most pages, so will what you typed.',
+        detail: 'You can wait, or reload it. Your tabs will come back, and you can get back most of what you typed.',
         buttons: ['Wait', 'Reload'],
         cancelId: 0,
         parent: win,

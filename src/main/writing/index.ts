@@ -1,76 +1,68 @@
 /**
  * Keeps what people type in pages, in case a page ends without their doing: its process or the whole engine crashes, it hangs and is
- * reloaded, or the system ends the browser. The next page of the same tab at the same address gets it back.
+ * reloaded, its session has expired, or the system ends the browser. The tab then offers the text, and the user decides what to do with it:
+ * sites show one record after another at the same address, so nothing is ever filled in unasked.
  */
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Contents, OWN_WORLD } from '../../platform/index.ts';
+import type { UnsavedAct, UnsavedText } from '../../shared/bridge/writing.ts';
 import { ownDomainOf } from '../../shared/own-domain.ts';
 import { LOGIN_TYPED, NAME_TYPED, type TypedLogin } from '../../shared/page-logins.ts';
-import { sharedTime } from '../../shared/press-time.ts';
-import { WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
+import { type Typing, WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { dockScope } from '../dock/index.ts';
-import { type Capability, perIdentity, perShell, perWindow, type ShellWindowContext } from '../shell/index.ts';
+import {
+  type Capability,
+  perIdentity,
+  perShell,
+  perWindow,
+  type Shell,
+  type ShellWindowContext,
+} from '../shell/index.ts';
 import { tabCloses } from '../tab-storage/index.ts';
-import { inPopup, isInPopup, LastLetters, type Members, tabWith, type Words } from './last-letters.ts';
+import { asCopied, firstWords } from './copied.ts';
+import { LastLetters, type Letter, type Members } from './last-letters.ts';
 
-/** In characters, for all tabs of a window. The least recently edited ones are dropped first. */
-const MOST_TEXT = 10_000_000;
-/** In characters, for each page behind the one in a tab. */
-const MOST_BEHIND = 20_000;
 const MOST_TRIES = 15;
 const RETRY_MS = 100;
-/** The load was stopped, and the page at hand stays. */
-const ABORTED = -3;
+/** The load was stopped or refused, and the page at hand stays. */
+const STAYS: readonly number[] = [-3, -20];
 /** How long after a click or Enter a page that leads elsewhere probably does what the user wanted, such as signing out. */
 const PRESS_MS = 5000;
 
-/**
- * `isLeft`: its page has given way to another one. `isSent`: it is on its way to a server, or the server's answer is still unclear.
- * `isRefused`: the page has tried to save it since, in vain. `isUntold`: so it seems to us, but the page has yet to hear and tell of it. `isOwed`: the next page at its address gets it back, however the user comes there.
- * `document`: stands for the newest document in the tab. `leftAt`: when the page led away from it on its own. `isCut`: it did so while the
- * user was writing, perhaps because a session had ended.
- */
-type Letter = Words & {
-  page: Contents | null;
-  size: number;
-  isLeft?: boolean;
-  isSent?: boolean;
-  isRefused?: boolean;
-  isUntold?: boolean;
-  isOwed?: boolean;
-  document?: object;
-  leftAt?: number;
-  isCut?: boolean;
-};
+/** Looking for the text in long pages may take at most 1/`SHARE` of their time. */
+const SHARE = 50;
 
-/** By tab. */
-const letters = perWindow(() => new Map<string, Letter>());
 const tabs = new WeakMap<Contents, string>();
-/** Popups have no tab of their own. The next one over the same tab gets back what was typed in them. */
-const popups = perWindow(() => new Map<string, Contents>());
-/** By page: what to do for its popups once its tab is known. */
-const earlyPopups = new WeakMap<Contents, (() => void)[]>();
-/** The address that each page requested last. The answer may have come from another one. */
-const asked = new WeakMap<Contents, string>();
+/** The tab's page under each popup. */
+const below = new WeakMap<Contents, Contents>();
+/** When the user has typed last in each page, and whether it asked for a login all along. */
+const typings = new WeakMap<Contents, Typing>();
+/** `looksAfter`: until then, the page is left alone. */
+type Notice = { page: Contents; letter: Letter; canRestore: boolean; looksAfter?: number };
+/** What each tab of the window offers. */
+const notices = perWindow(() => new Map<string, Notice>());
 const lastLetters = perIdentity(({ id, root, ends }, shell) => {
   const isTab = (tabId: string) => dockScope(shell, id).current.tabs.some((tab) => tab.id === tabId);
   const file = root && join(root, 'letters.json'); // private windows have none
   return ends.adopt(new LastLetters(file, shell.platform.secrets, isTab), (last) => last.close());
 });
-const hostOf = (url: string): string => URL.parse(url)?.hostname ?? '';
-const membersOf = (context: ShellWindowContext, url: string): Members | undefined =>
-  lastOf(context).membersOf(ownDomainOf(hostOf(url)) ?? hostOf(url));
-
-/** Whether someone else has signed in since. The user may have a different name in each part of a site. */
-function isOthers(context: ShellWindowContext, { members = {} }: Words, url: string): boolean {
-  const now = membersOf(context, url) ?? {};
-  return Object.entries(members).some(([host, name]) => (now[host] ?? name) !== name);
-}
-
+const lastOf = ({ shell, identity }: ShellWindowContext) => lastLetters.of(shell, identity);
 /** Pages that opened while the keyring was still locked. */
 const early = perShell(() => new Set<Contents>());
-const lastOf = ({ shell, identity }: ShellWindowContext) => lastLetters.of(shell, identity);
+
+const tabOf = (page: Contents): string | undefined => tabs.get(below.get(page) ?? page);
+const hostOf = (url: string): string => URL.parse(url)?.hostname ?? '';
+const siteOf = (url: string): string => ownDomainOf(hostOf(url)) ?? hostOf(url);
+const membersOf = (context: ShellWindowContext, url: string): Members | undefined =>
+  lastOf(context).membersOf(siteOf(url));
+
+/** Whether someone else has signed in since. The user may have a different name in each part of a site. */
+function isOthers(context: ShellWindowContext, { members, url, isLeft }: Letter): boolean {
+  const now = membersOf(context, url) ?? {};
+  if (!members) return isLeft === true && Object.keys(now).length > 0;
+  return Object.entries(members).some(([host, name]) => (now[host] ?? name) !== name);
+}
 
 export const writing: Capability = {
   name: 'writing',
@@ -82,17 +74,16 @@ export const writing: Capability = {
     void secrets.opened?.then(() => {
       for (const page of early.of(shell)) {
         const context = page.window && contextOf(page.window);
-        if (context && takeLast(context, page) && page.url) void arrived(context, page, page.url);
+        if (context) void offer(context, page, true);
       }
       early.of(shell).clear();
     });
     using ends = new DisposableStack();
     ends.defer(
-      channels.listen(WRITTEN_FIELDS, 'guest', ({ contents, frame, document }, fields, isRefused) => {
-        if (document.gone.aborted) return; // the next page is already there, and would get this text
+      channels.listen(WRITTEN_FIELDS, 'guest', ({ contents, frame, document }, fields, typing) => {
+        if (document.gone.aborted) return; // the next page is already there
         const context = contents.window && contextOf(contents.window);
-        const tabId = tabs.get(contents);
-        if (context && frame.top && tabId) keep(context, tabId, contents, fields as WrittenField[], isRefused === true);
+        if (context && frame.top) keep(context, contents, fields as WrittenField[], typing as Typing);
       }),
     );
     for (const channel of [LOGIN_TYPED, NAME_TYPED])
@@ -114,14 +105,11 @@ export const writing: Capability = {
       const page = context.ownedGuest(webContentsId, 'tab-page');
       if (!page) return null;
       tabs.set(page, String(tabId));
-      for (const adopt of earlyPopups.get(page) ?? []) adopt();
-      earlyPopups.delete(page);
-      takeLast(context, page);
       if (!context.shell.platform.secrets.available) {
         const pages = early.of(context.shell).add(page);
         page.once('destroyed', () => pages.delete(page));
       }
-      if (page.url) void arrived(context, page, page.url);
+      if (page.url) void offer(context, page, true);
       return null;
     },
     'tab-closing': (context, { tabId, closed }) => {
@@ -129,22 +117,10 @@ export const writing: Capability = {
       tabCloses(context.shell, context.identity, String(tabId));
       return null;
     },
-    'tab-closed': (context, { tabId }) => {
-      const kept = letters.of(context);
-      for (const id of [...kept.keys()].filter((id) => tabWith(id) === String(tabId))) {
-        if (kept.get(id)?.isSent) forget(context, id);
-        kept.delete(id);
-        lastOf(context).leave(id, context.id);
-      }
-      return null;
-    },
     'popup-left': (context, { webContentsId }) => {
-      const open = [...popups.of(context)];
-      const [id, popup] = open.find(([, one]) => one.id === webContentsId) ?? []; // its page may be gone by now
-      if (!id || !popup) return null;
-      tabs.delete(popup); // its last words may still be on the way
-      const letter = letters.of(context).get(id);
-      if (letter?.page === popup && !letter.isOwed) forget(context, id); // nobody can go back to it there
+      const isMeant = ({ page }: Letter) => page?.id === webContentsId && page !== undefined;
+      for (const popup of context.shell.platform.contents.all()) if (popup.id === webContentsId) below.delete(popup); // its last words may still be on the way
+      forget(context, isMeant);
       return null;
     },
     'tab-reopening': (context, { tabId, closed }) => {
@@ -155,246 +131,250 @@ export const writing: Capability = {
       lastOf(context).forgetClosed();
       return null;
     },
+    'unsaved-text': async (context, { tabId, act }) => {
+      const notice = notices.of(context).get(String(tabId));
+      if (!notice || !Object.hasOwn(ACTS, String(act))) return false;
+      await ACTS[act as UnsavedAct](context, notice);
+      return true;
+    },
   },
-  windowClosing(context) {
-    for (const tabId of letters.of(context).keys()) lastOf(context).leave(tabId, context.id); // the tab lives on elsewhere, and at the next start
-  },
+  pageReady: tellNotices,
   popupOpened(context, popup, _opener, tab) {
+    if (popup.session === tab.session) below.set(popup, tab);
     follow(context, popup);
-    if (popup.session !== tab.session) return;
-    const adopt = () => adoptPopup(context, popup, tabs.get(tab)!);
-    if (tabs.has(tab)) adopt();
-    else earlyPopups.set(tab, [...(earlyPopups.get(tab) ?? []), adopt]);
   },
   guestAttached: follow,
 };
 
-function adoptPopup(context: ShellWindowContext, popup: Contents, tabId: string): void {
-  const open = popups.of(context);
-  let id = inPopup(tabId);
-  while (open.get(id)?.destroyed === false) id = inPopup(id);
-  open.set(id, popup);
-  tabs.set(popup, id);
-  takeLast(context, popup);
-  if (popup.url) void arrived(context, popup, popup.url);
+/** The browser is about to quit, and the user was asked about everything that is being typed. */
+export function forgetTyping(shell: Shell): void {
+  for (const window of shell.windows.all()) {
+    const context = shell.contextOf(window);
+    if (context) lastOf(context).drop(({ isOpen }) => isOpen === true);
+  }
 }
 
+function keep(context: ShellWindowContext, page: Contents, fields: WrittenField[], typing: Typing): void {
+  const tabId = tabOf(page);
+  if (!tabId || !Array.isArray(fields) || !fields.every(isField)) return;
+  typings.set(page, typing);
+  const letter = lastOf(context).openIn(page);
+  if (fields.length === 0) return letter && lastOf(context).drop((one) => one === letter);
+  const { url } = page;
+  const members = membersOf(context, url);
+  lastOf(context).keep(letter ?? { tabId, url, fields, page, isOpen: true, ...(below.has(page) && { isOver: true }) }, {
+    ...{ url, fields },
+    ...(members && { members }),
+  });
+}
+
+/** The page's process may have been taken over. */
+const isField = (field: WrittenField | null): boolean =>
+  typeof field?.text === 'string' && Object.values(field).every((value) => typeof value === 'string' || value === true);
+
+/** A text that has gone to the server, or may have: the next page of the tab tells. `isSent`: with a form. */
+type Open = { letter: Letter; isSent: boolean; isCut: boolean; askedBefore: boolean };
+
 function follow(context: ShellWindowContext, page: Contents): void {
-  const tabOf = () => tabs.get(page) ?? '';
-  let isInterrupted = false;
-  let isStep = false;
-  let newest = {};
-  let isByPage = false;
+  const last = lastOf(context);
+  let way = { url: '', byPage: false, isStep: false, sendsForm: false, isUnasked: false };
   let pressedAt = Number.NEGATIVE_INFINITY;
-  let isUnasked = false;
-  const lastAnswer = { refused: 0, taken: 0 };
-  page.on('written', () => void keepWriting(page, []));
+  let isNew = true;
+  let isInterrupted = false;
+  let here = '';
+  let open: Open | null = null;
+  const answered = { refused: 0, taken: 0 };
+
+  /** The page has ended without the user's doing. */
+  const lose = () => {
+    const letter = last.openIn(page);
+    if (!letter) return;
+    last.keep(letter, { isOpen: false });
+    const tab = below.get(page);
+    if (tab) void offer(context, tab);
+  };
+  const judge = async ({ letter, isSent, isCut, askedBefore }: Open) => {
+    const isWanted = () => open?.letter === letter;
+    const answer = await insist(page, isWanted, () => page.call('form-answer', [askedBefore], { world: OWN_WORLD }));
+    if (!answer || !isWanted()) return;
+    open = null;
+    const wasRefused = answered.refused > Math.max(answered.taken, typings.get(page)?.at ?? 0);
+    if (answer === 'refused' && (isSent || isCut || wasRefused)) last.keep(letter, { isLeft: false });
+    else if (isSent) forgetSent(letter);
+    void offer(context, below.get(page) ?? page);
+  };
+  const forgetSent = (letter: Letter) => {
+    const fields = letter.fields.filter(({ isAside }) => isAside);
+    if (fields.length > 0) last.keep(letter, { fields });
+    else last.drop((one) => one === letter);
+  };
+
+  page.on(
+    'written',
+    () =>
+      void insist(
+        page,
+        () => true,
+        () => page.call('keep-writing', [], { world: OWN_WORLD }).then(() => true),
+      ),
+  );
   page.on('input', ({ type, key }) => {
     if (type !== 'keyDown' || key?.key === 'Enter') pressedAt = performance.now();
   });
   page.on('interrupted', () => {
     isInterrupted = true;
   });
-  page.on('navigation-start', (start) => {
-    isStep = start.isStep === true;
-    isByPage = start.byPage;
-    isUnasked = isByPage && performance.now() - pressedAt > PRESS_MS;
-    asked.set(page, start.url);
-    const letter = letters.of(context).get(tabOf());
-    if (!letter) return;
-    if (!letter.isLeft) {
-      letter.isSent = start.sendsForm === true;
-      if (letter.isSent) letter.isRefused = letter.isUntold = false; // now its answer counts
-    } else if (isStep) letter.isSent = false;
-    else if (letter.isSent && (!start.byPage || page.touched)) {
-      // Otherwise the answer leads on by itself.
-      if (letter.isRefused) Object.assign(letter, { isSent: false, isOwed: true });
-      else forget(context, tabOf());
-    }
+  page.on('gone', () => {
+    isInterrupted = true;
+    lose();
   });
-  // On a busy machine, a page may have gone to its login before it can tell us that the server has refused the text, or even before we hear
-  // of that ourselves.
+  page.on('destroyed', () => {
+    if (context.win.closing) last.drop(({ isOpen, page: own }) => isOpen === true && own === page);
+    else lose();
+    for (const [tabId, notice] of notices.of(context)) if (notice.page === page) show(context, tabId, null);
+  });
   page.on('answered', ({ at, isRefused }) => {
     const kind = isRefused ? 'refused' : 'taken';
-    lastAnswer[kind] = Math.max(lastAnswer[kind], at);
-    const letter = letters.of(context).get(tabOf());
-    if (letter?.page !== page) return;
-    const wasRefused = lastAnswer.refused > lastAnswer.taken;
-    if (!letter.isLeft) letter.isUntold = wasRefused && !letter.isRefused;
-    else if (at < (letter.leftAt ?? 0)) letter.isOwed = wasRefused;
+    answered[kind] = Math.max(answered[kind], at);
+  });
+  page.on('navigation-start', ({ url, mainFrame, sameDocument, byPage, isStep = false, sendsForm = false }) => {
+    if (!mainFrame || sameDocument) return;
+    way = { url, byPage, isStep, sendsForm, isUnasked: byPage && performance.now() - pressedAt > PRESS_MS };
   });
   page.on('failed-load', ({ code, mainFrame }) => {
-    const letter = letters.of(context).get(tabOf());
-    if (!letter || !mainFrame || code === ABORTED) return;
-    letter.isOwed ||= letter.isSent === true || asked.get(page) === letter.url; // no page has taken it, nor the server
-    letter.isSent = false;
+    const letter = last.openIn(page);
+    if (!letter || !mainFrame || STAYS.includes(code)) return;
+    last.keep(letter, { isOpen: false, isLeft: !way.sendsForm }); // no server has taken it
   });
-  page.on('committed', ({ url, mainFrame, sameDocument, remembered }) => {
+  page.on('committed', ({ url, mainFrame, sameDocument, remembered = false }) => {
     if (!mainFrame) return;
-    const letter = letters.of(context).get(tabOf());
-    if (!sameDocument) {
-      if (letter && letter.page === page && !letter.isLeft) putBehind(context, tabOf(), letter, url);
-      const document = (newest = {});
-      if (letter?.url !== url) giveBehind(context, page, url, { isStep, remembered }, () => newest === document);
+    const letter = last.openIn(page);
+    if (sameDocument) {
+      here = url;
+      return letter && last.keep(letter, { url });
     }
-    if (!letter) return;
-    if (!sameDocument && !letter.isLeft && isByPage) {
-      letter.isRefused ||= letter.isUntold === true;
-      if (letter.isRefused)
-        letter.isSent = true; // it may have gone to its login
-      else if (!letter.isSent) Object.assign(letter, { leftAt: sharedTime(), isCut: isUnasked });
+    const isBack = isNew || isInterrupted || way.isStep || remembered;
+    const left = here;
+    last.drop(({ tabId, url, isLeft }) => isLeft === true && tabId === tabOf(page) && url === left); // what the user leaves now takes its place
+    here = url;
+    if (open && !way.isUnasked) {
+      if (open.isSent) forgetSent(open.letter); // the user has gone on from the answer
+      open = null;
     }
-    if (!sameDocument) void arrived(context, page, url, isInterrupted || isStep || remembered === true);
-    else if (letter.page === page && !letter.isLeft)
-      lastOf(context).set(tabOf(), context.id, Object.assign(letter, { url }));
-    if (!sameDocument) isInterrupted = false;
+    if (letter && isInterrupted) last.keep(letter, { isOpen: false });
+    else if (letter && !way.byPage && !way.isStep && letter.url === url)
+      last.drop((one) => one === letter); // reloaded
+    else if (letter) {
+      const isSent = way.sendsForm && letter.fields.some(({ isAside }) => !isAside);
+      last.keep(letter, { isOpen: false, isLeft: true });
+      if (way.byPage)
+        open = { letter, isSent, isCut: way.isUnasked, askedBefore: typings.get(page)?.asksForLogin === true };
+    }
+    isNew = isInterrupted = false;
+    if (open) void judge(open);
+    else void offer(context, page, isBack);
   });
 }
 
-/** Returns whether the tab had text left from an earlier start, or from another window. */
-function takeLast(context: ShellWindowContext, page: Contents): boolean {
-  const id = tabs.get(page) ?? '';
-  const last = letters.of(context).has(id) ? undefined : lastOf(context).take(id, context.id);
-  if (last) letters.of(context).set(id, { ...last, page: null, size: sizeOf(last.fields) });
-  return last !== undefined;
-}
-
-function keep(
-  context: ShellWindowContext,
-  tabId: string,
-  page: Contents,
-  fields: WrittenField[],
-  isRefused: boolean,
-): void {
-  const kept = letters.of(context);
-  const before = kept.get(tabId);
-  forget(context, tabId);
-  if (fields.length === 0) return;
-  const known = before?.page === page && !before.isLeft ? before : null;
-  const isSent = known?.isSent === true; // the last words are told on the way
-  const isSame = known !== null && fields.every(({ value }, index) => value === known.fields[index]?.value);
-  const isOlder = fields.some(isWaiting);
-  const members = (isOlder && before?.members) || membersOf(context, page.url); // the page may be the login where someone else signs in
-  const title = page.posted ? page.title : isOlder ? before?.title : undefined;
-  const letter: Letter = {
-    page,
-    url: page.url,
-    fields,
-    size: sizeOf(fields),
-    isSent,
-    isRefused,
-    isUntold: isSame && !isRefused && known.isUntold === true,
-    ...(members && { members }),
-    ...(title !== undefined && { title }),
-  };
-  kept.set(tabId, letter);
-  lastOf(context).set(tabId, context.id, letter);
-  let size = kept.values().reduce((sum, letter) => sum + letter.size, 0);
-  for (const [oldest, letter] of kept) {
-    if (size <= MOST_TEXT) break;
-    forget(context, oldest);
-    size -= letter.size;
-  }
-}
-
-const sizeOf = (fields: WrittenField[]): number => fields.reduce((sum, { value }) => sum + value.length, 0);
-
-function forget(context: ShellWindowContext, tabId: string): void {
-  if (letters.of(context).delete(tabId)) lastOf(context).delete(tabId, context.id);
-}
-
-/**
- * A new document is in the tab. It gets the text typed in the last one if it is the same page and was not deliberately reloaded. If the
- * user followed a link, they may come back to their text, just as the engine restores plain fields. What was sent is forgotten, unless the
- * server has not taken it: then it is there again once the user has signed in or tries anew.
- */
-async function arrived(context: ShellWindowContext, page: Contents, url: string, isSame = false): Promise<void> {
-  const kept = letters.of(context);
-  const tabId = tabs.get(page) ?? '';
-  const letter = kept.get(tabId);
+/** Shows what the tab has lost, unless its page has it. `isBack`: the page was there before. */
+async function offer(context: ShellWindowContext, page: Contents, isBack = false): Promise<void> {
+  const tabId = tabs.get(page);
+  if (!tabId || page.destroyed || !page.url) return;
+  const isFor = (letter: Letter) =>
+    letter.isLeft
+      ? isBack && letter.url === page.url
+      : letter.isOver === true || siteOf(letter.url) === siteOf(page.url);
+  const letter = lastOf(context)
+    .lostBy(tabId)
+    .find((one) => isFor(one) && !isOthers(context, one));
+  const shown = notices.of(context).get(tabId);
+  if (letter && shown?.letter === letter && shown.page === page) return; // it asks the page itself from time to time
+  show(context, tabId, null);
   if (!letter) return;
-  const isOther = letter.url !== url;
-  const isSent = letter.isSent === true && letter.fields.some((field) => !field.is);
-  const wasOwed = letter.isOwed === true || letter.fields.some(isWaiting);
-  const comesBack = isSame || letter.page !== page || wasOwed;
-  const isOpen = isSent || (letter.isCut === true && !comesBack);
-  if (!isOther && !isOpen && !comesBack) {
-    lastOf(context).forgetBehind(tabId, url);
-    return forget(context, tabId);
+  const { url } = page;
+  const isWanted = () => lastOf(context).has(letter) && page.url === url && !notices.of(context).has(tabId);
+  const remains = await insist(page, isWanted, () =>
+    page.call('unsaved-text', [letter.fields, 'wait'], { world: OWN_WORLD }),
+  );
+  if (!isWanted() || page.destroyed || isOthers(context, letter)) return;
+  if (!remains?.isThere) {
+    lastOf(context).keep(letter, { isLeft: false });
+    return show(context, tabId, { page, letter, canRestore: canRestore(letter, page, remains?.fields) });
   }
-  // The server may have led on to its login, and the user has yet to find the way back to where a popup had led them.
-  const isOwed = wasOwed || (comesBack && (asked.get(page) === letter.url || isInPopup(tabId)));
-  const document = {};
-  Object.assign(letter, { page, document, isLeft: isOther || isOpen, isSent, isOwed, isCut: false });
-  const isWanted = () => kept.get(tabId) === letter && letter.document === document;
-  if (isOpen) {
-    const places = letter.fields.map(({ called, id, at, label }) => ({ called, id, at, ...(label && { label }) })); // it may be a page of another site
-    const answer = await insist(page, isWanted, () => page.call('form-answer', [places], { world: OWN_WORLD }));
-    if (!answer || !isWanted()) return;
-    if (!isSent && answer !== 'refused') return isOther ? undefined : forget(context, tabId);
-    const isTaken = answer === 'taken' && !letter.isRefused;
-    const left = isTaken ? letter.fields.filter((field) => field.is) : letter.fields; // the rest was not part of the form
-    if (left.length === 0) return forget(context, tabId);
-    letter.isOwed =
-      (isTaken && left.some(isWaiting)) || answer === 'refused' || (answer === 'unclear' && letter.isRefused === true);
-    lastOf(context).set(tabId, context.id, Object.assign(letter, { fields: left, isSent: false }));
-  }
-  if (isOther || (isOpen && !letter.isOwed)) return;
-  if (isOthers(context, letter, url)) {
-    letter.isLeft = true; // it waits for who wrote it
-    return;
-  }
-  letter.isOwed = true;
-  const giveBack = async () => {
-    const isOthers = page.posted && letter.title !== undefined && letter.title !== page.title;
-    if (isOthers)
-      letter.isLeft = true; // it waits for the page of what it is about
-    else if (await keepWriting(page, letter.fields, isWanted)) Object.assign(letter, { isLeft: false, isOwed: false });
-  };
-  if (page.loading) page.once('stop-loading', giveBack);
-  else void giveBack();
+  if (letter.isLeft) return; // the engine may have filled it in, and forget it again
+  lastOf(context).drop((one) => one === letter);
+  await offer(context, page, isBack);
 }
 
-/**
- * The engine fills in the pages behind this one when the user goes back, but only until it ends. The page of a form with several steps may
- * always have the same address.
- */
-function putBehind(
-  context: ShellWindowContext,
-  tabId: string,
-  { url, fields, members, isSent = false }: Letter,
-  next: string,
-): void {
-  if (url === next && !isSent) return;
-  const left = fields.filter((field) => !field.is && !(isSent && isRich(field)));
-  if (left.length > 0 && sizeOf(left) <= MOST_BEHIND)
-    lastOf(context).putBehind(tabId, { url, fields: left, ...(members && { members }) });
+/** A popup may belong to another site than the page below it. */
+const canRestore = ({ url }: Letter, page: Contents, fields: number[] = []): boolean =>
+  fields.length > 0 && siteOf(url) === siteOf(page.url);
+
+const ACTS: Record<UnsavedAct, (context: ShellWindowContext, notice: Notice) => Promise<void>> = {
+  async look(context, notice) {
+    const { page, letter, looksAfter = 0 } = notice;
+    const start = performance.now();
+    if (start < looksAfter) return;
+    const remains = await page.call('unsaved-text', [letter.fields, 'look'], { world: OWN_WORLD }).catch(() => null);
+    const end = performance.now();
+    notice.looksAfter = end + (end - start) * SHARE;
+    const tabId = tabs.get(page)!;
+    if (!remains || notices.of(context).get(tabId) !== notice) return;
+    if (remains.isThere) return forget(context, (one) => one === letter);
+    if (isOthers(context, letter)) return show(context, tabId, null);
+    const can = canRestore(letter, page, remains.fields);
+    if (can !== notice.canRestore) show(context, tabId, { ...notice, canRestore: can });
+  },
+  async restore(context, { page, letter }) {
+    if (siteOf(letter.url) !== siteOf(page.url)) return;
+    const remains = await page.call('unsaved-text', [letter.fields, 'restore'], { world: OWN_WORLD }).catch(() => null);
+    if (!remains || !lastOf(context).has(letter)) return;
+    const [given, left] = [true, false].map((isGiven) =>
+      letter.fields.filter((_, index) => remains.fields.includes(index) === isGiven),
+    ) as [WrittenField[], WrittenField[]];
+    if (left.some(({ text }) => text.trim())) {
+      lastOf(context).keep(letter, { fields: left });
+      show(context, tabs.get(page)!, { page, letter, canRestore: false });
+    } else forget(context, (one) => one === letter);
+
+    const after = await page.call('unsaved-text', [given, 'settle'], { world: OWN_WORLD }).catch(() => null);
+    if (!after || after.isThere || after.fields.length === 0) return;
+    lastOf(context).keep({ ...letter, fields: after.fields.map((index) => given[index]!) });
+    await offer(context, page);
+  },
+  async copy({ shell }, { letter }) {
+    const { text, markup } = asCopied(letter.fields);
+    await shell.platform.clipboard.writeText(text, markup);
+  },
+  async close(context, { letter }) {
+    forget(context, (one) => one === letter);
+  },
+};
+
+/** Other windows may offer the same text in the same tab. */
+function forget(context: ShellWindowContext, isMeant: (letter: Letter) => boolean): void {
+  const { shell, identity } = context;
+  lastOf(context).drop(isMeant);
+  for (const window of shell.windows.ofIdentity(identity.id)) {
+    const other = shell.contextOf(window);
+    if (!other) continue;
+    for (const { page, letter } of [...notices.of(other).values()]) if (isMeant(letter)) void offer(other, page);
+  }
 }
 
-/** Gives a page from the tab's history what was written there. The engine fills in plain fields itself, unless it has forgotten the page. */
-function giveBehind(
-  context: ShellWindowContext,
-  page: Contents,
-  url: string,
-  { isStep, remembered = false }: { isStep: boolean; remembered?: boolean },
-  isWanted: () => boolean,
-): void {
-  const words = isStep || remembered ? lastOf(context).behind(tabs.get(page) ?? '', url) : undefined;
-  const fields = words?.fields.filter((field) => remembered || isRich(field)) ?? [];
-  const isUnclear = !words?.members && membersOf(context, url) !== undefined;
-  if (!words || fields.length === 0 || isUnclear || isOthers(context, words, url)) return;
-  const give = () => void keepWriting(page, fields, isWanted);
-  if (page.loading) page.once('stop-loading', give);
-  else give();
+function show(context: ShellWindowContext, tabId: string, notice: Notice | null): void {
+  const shown = notices.of(context);
+  if (notice) shown.set(tabId, notice);
+  else if (!shown.delete(tabId)) return;
+  tellNotices(context);
 }
-const isRich = ({ called }: WrittenField): boolean => called.startsWith('text|');
 
-const isWaiting = (field: WrittenField): boolean => field.is === 'waiting';
-
-/** Returns whether the page got the message. */
-const keepWriting = async (page: Contents, left: WrittenField[], isWanted = () => true): Promise<boolean> =>
-  (await insist(page, isWanted, () => page.call('keep-writing', [left], { world: OWN_WORLD }).then(() => true))) ===
-    true && isWanted();
+function tellNotices(context: ShellWindowContext): void {
+  const list = [...notices.of(context)].map(
+    ([tabId, { letter, canRestore }]): UnsavedText => ({ tabId, words: firstWords(letter.fields), canRestore }),
+  );
+  context.send('vantle:unsaved-texts', list);
+}
 
 /** On a busy machine, the engine refuses scripts while a page moves from one process to another. */
 async function insist<Answer>(

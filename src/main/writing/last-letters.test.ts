@@ -1,48 +1,58 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
-import { inPopup, LastLetters } from './last-letters.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { LastLetters } from './last-letters.ts';
 
-test('each window gets back what was typed in its own page of a tab, and a new one what is left', () => {
+function letters(tabs = ['t1', 't2']) {
   const folder = mkdtempSync(join(tmpdir(), 'letters-'));
-  const open = () =>
-    new LastLetters(
-      join(folder, 'letters.json'),
-      {
-        available: true,
-        backend: 'test',
-        encrypt: (text) => Buffer.from(text),
-        decrypt: (bytes) => Buffer.from(bytes).toString(),
-      },
-      () => true,
-    );
-  const letter = (url: string) => ({ url, fields: [] });
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, 'letters.json');
+  const secrets = {
+    available: true,
+    backend: 'test',
+    encrypt: (text: string) => Buffer.from(text),
+    decrypt: (bytes: Uint8Array) => Buffer.from(bytes).toString(),
+  };
+  return { file, open: () => new LastLetters(file, secrets, (tabId) => tabs.includes(tabId)) };
+}
+const fields = [{ called: 'textarea', id: 'note', label: 'Note', text: 'Dear Ada' }];
+
+test('what was being typed is there after the next start, also for a closed tab that is reopened', () => {
+  const { open } = letters(['t1']);
   const before = open();
-  before.set('t1', 'left', letter('/night'));
-  before.set('t1', 'right', letter('/note'));
-  before.set('t1', 'closed', letter('/other'));
-  before.delete('t1', 'none');
-  before.set(inPopup('t1'), 'left', letter('/mail'));
-  before.putBehind('t1', letter('/first-page'));
+  before.keep({ tabId: 't1', url: '/note', fields, isOpen: true });
+  before.keep({ tabId: 'closed', url: '/mail', fields, isOpen: true });
+  before.keep({ tabId: 'gone', url: '/other', fields, isOpen: true });
+  before.closing('closed', 'entry');
   before.signedIn('mail.alpha.test', 'ann');
   before.close();
 
   const after = open();
   expect(after.membersOf('alpha.test')).toEqual({ 'mail.alpha.test': 'ann' }); // the next one to sign in must not find her text
-  for (const [window, url] of [
-    ['right', '/note'],
-    ['left', '/night'],
-    ['new', '/other'],
-  ] as const)
-    expect(after.take('t1', window)).toMatchObject({ url });
-  expect(after.take('t1', 'newer')).toBeUndefined();
-  after.leave('t1', 'left');
-  expect(after.take('t1', 'newer')).toMatchObject({ url: '/night' });
-  after.closing('t1', 'entry');
+  expect(after.lostBy('t1')).toEqual([{ tabId: 't1', url: '/note', fields }]);
   after.reopen('t2', 'entry');
-  expect(after.take(inPopup('t2'), 'left')).toMatchObject({ url: '/mail' });
-  expect(after.behind('t2', '/first-page')).toMatchObject({ url: '/first-page' });
+  expect(after.lostBy('t2')).toMatchObject([{ url: '/mail' }]);
+  expect(after.lostBy('gone')).toEqual([]);
   after.close();
-  rmSync(folder, { recursive: true });
+});
+
+test.each([
+  [
+    'a list',
+    [['t1', { url: '/note', fields: [{ called: 'textarea', id: 'note', at: 0, value: 'Dear Ada' }] }]],
+    undefined,
+  ],
+  [
+    'a record',
+    { letters: [['t1', { url: '/note', fields: [], windowId: '1' }]], members: [['alpha.test', 'ann']] },
+    { 'alpha.test': 'ann' },
+  ],
+])('what older versions have stored as %s is no obstacle', (_form, content, members) => {
+  const { file, open } = letters();
+  writeFileSync(file, JSON.stringify({ sealed: Buffer.from(JSON.stringify(content)).toString('base64') }));
+  const after = open();
+  expect(after.lostBy('t1')).toEqual([]);
+  expect(after.membersOf('alpha.test')).toEqual(members);
+  after.close();
 });

@@ -2,47 +2,40 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { startMain } from '../shell/testing/main.ts';
+import { asCopied } from './copied.ts';
 import { writing } from './index.ts';
 
 const url = 'https://alpha.test/letter';
-const fields = [{ called: 'textarea', id: 'note', at: 0, value: 'Dear Ada' }];
 
-function keepLetter({ platform, userData }: ReturnType<typeof startMain>, more = {}): void {
-  const letters = JSON.stringify([['t1', { url, fields, ...more }]]);
-  const sealed = Buffer.from(platform.secrets.encrypt(letters)).toString('base64');
-  writeFileSync(join(userData, 'letters.json'), JSON.stringify({ sealed }));
-}
-
-test('a page that opens before the keyring is unlocked still gets back what was typed there', async () => {
+test('a page that opens before the keyring is unlocked still offers what was typed there', async () => {
   await using main = startMain();
   const { secrets } = main.platform;
-  keepLetter(main);
+  const unsaved = [
+    { tabId: 't1', url, closed: 'entry', fields: [{ called: '', id: '', label: '', text: 'Dear Ada' }] },
+  ];
+  const sealed = Buffer.from(secrets.encrypt(JSON.stringify({ unsaved }))).toString('base64');
+  writeFileSync(join(main.userData, 'letters.json'), JSON.stringify({ sealed }));
   const { promise: opened, resolve } = Promise.withResolvers<void>();
   Object.assign(secrets, { available: false, opened });
   await writing.start!(main.shell, {} as never);
   const window = await main.open();
   const page = main.platform.guest(window);
-  const call = vi.spyOn(page, 'call').mockResolvedValue(true as never);
+  vi.spyOn(page, 'call').mockResolvedValue({ isThere: false, fields: [] } as never);
   await page.load(url);
   await main.ask(window, 'tab-page', { tabId: 't1', webContentsId: page.id });
   Object.assign(secrets, { available: true });
   resolve();
-  await vi.waitFor(() => expect(call).toHaveBeenCalledWith('keep-writing', [fields], expect.anything()));
+  const texts = [{ tabId: 't1', words: 'Dear Ada', canRestore: false }];
+  await vi.waitFor(() => expect(window.contents.sent).toContainEqual(['vantle:unsaved-texts', texts]));
 });
 
-test('what was typed in the response to a form waits for the one about the same customer', async () => {
-  await using main = startMain();
-  keepLetter(main, { title: 'Ann' });
-  await writing.start!(main.shell, {} as never);
-  const window = await main.open();
-  const page = main.platform.guest(window);
-  const call = vi.spyOn(page, 'call').mockResolvedValue(true as never);
-  Object.assign(page, { posted: true, title: 'Bob' });
-  await page.load(url);
-  await main.ask(window, 'tab-page', { tabId: 't1', webContentsId: page.id });
-  await page.load(url);
-  expect(call).not.toHaveBeenCalledWith('keep-writing', [fields], expect.anything());
-  page.title = 'Ann';
-  await page.load(url);
-  await vi.waitFor(() => expect(call).toHaveBeenCalledWith('keep-writing', [fields], expect.anything()));
+test('one text is copied as it is, several with their labels, and rich text also as such', () => {
+  const note = { called: '', id: '', label: 'Note', text: '1 < 2' };
+  const letter = { called: '', id: '', label: 'Text', text: 'Dear Ada', markup: 'Dear <b>Ada</b>' };
+  expect(asCopied([note])).toEqual({ text: '1 < 2' });
+  expect(asCopied([letter])).toEqual({ text: 'Dear Ada', markup: 'Dear <b>Ada</b>' });
+  expect(asCopied([note, letter])).toEqual({
+    text: 'Note: 1 < 2\nText: Dear Ada',
+    markup: '<div>Note: 1 &lt; 2</div><div>Text: Dear <b>Ada</b></div>',
+  });
 });

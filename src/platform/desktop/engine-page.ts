@@ -9,7 +9,14 @@ export type RunOnPage = (script: string) => Promise<unknown>;
 
 export function createClipboard(run: RunOnPage): Clipboard {
   return {
-    writeText: async (text) => void (await run(`navigator.clipboard.writeText(${JSON.stringify(text)})`)),
+    async writeText(text, markup) {
+      const rich = JSON.stringify({ 'text/plain': text, 'text/html': markup });
+      await run(
+        markup === undefined
+          ? `navigator.clipboard.writeText(${JSON.stringify(text)})`
+          : `navigator.clipboard.write([new ClipboardItem(${rich})])`,
+      );
+    },
     readText: async () => (await run('navigator.clipboard.readText()')) as string,
   };
 }

@@ -154,6 +154,7 @@ export class FakeWindow extends Emitter<WindowEvents> implements Window {
   readonly contents: FakeContents;
   bounds: Rect;
   normalBounds: Rect;
+  closing = false;
   destroyed = false;
   visible = false;
   focused = false;
@@ -215,6 +216,7 @@ export class FakeWindow extends Emitter<WindowEvents> implements Window {
     });
   }
   close(): void {
+    this.closing = true;
     this.contents.close();
   }
 

@@ -1,11 +1,15 @@
-/** Which pages belong to a tab, so that one gets back what was written in the one before. */
-import { everyWindow, request } from './declared.ts';
+/** Text that was typed in pages which ended without the user's doing, and which page belongs to which tab. */
+import { everyWindow, request, state } from './declared.ts';
+
+/** `words`: the first ones of the text. `canRestore`: the tab's page has fields for some of it. */
+export type UnsavedText = { tabId: string; words: string; canRestore: boolean };
+/** "look" asks again whether the page has the text, or fields for it. */
+export type UnsavedAct = 'look' | 'restore' | 'copy' | 'close';
 
 export const writingBridge = {
   commands: {
     /** The tab has a new page. */
     'tab-page': request<(page: { tabId: string; webContentsId: number }) => null>({ from: everyWindow }),
-    'tab-closed': request<(tab: { tabId: string }) => null>({ from: everyWindow }),
     /** The popup closes because its user or its page wants it. */
     'popup-left': request<(popup: { webContentsId: number }) => null>({ from: everyWindow }),
     /** `closed`: the entry from which the user can reopen the tab. */
@@ -13,6 +17,8 @@ export const writingBridge = {
     'tab-reopening': request<(tab: { tabId: string; closed: string }) => null>({ from: everyWindow }),
     /** The user has cleared the list of closed tabs. */
     'forget-closed-tabs': request<() => null>({ from: everyWindow }),
+    /** Whether it was done. */
+    'unsaved-text': request<(order: { tabId: string; act: UnsavedAct }) => boolean>({ from: everyWindow }),
   },
-  events: {},
+  events: { 'vantle:unsaved-texts': state<[texts: UnsavedText[]]>('list') },
 };

@@ -68,7 +68,7 @@ let pressedAt = 0;
 
 const isOnButton = (target: EventTarget | null): target is Element =>
   target instanceof Element &&
-  target.closest('.sb, .topbar') !== null &&
+  target.closest('.sb, .topbar, .unsaved') !== null &&
   !target.closest('input, textarea, [contenteditable]');
 
 /** Records a press on a button in the frame. */

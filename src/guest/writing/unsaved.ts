@@ -1,0 +1,75 @@
+/** Text that an earlier page of the tab has lost: whether this page has it, and which of its fields can be filled with it. */
+import type { WrittenField } from '../../shared/writing.ts';
+import { ownDocuments, setValue } from '../passwords/fields.ts';
+import { report } from '../report.ts';
+import { allPlaces, BOX, find, valueOf } from './places.ts';
+import { FORM_TEXT, isInStorage } from './stored.ts';
+import { type Place, textOf, written } from './written.ts';
+
+/**
+ * Whether the page has saved the text. What the user has typed here since does not count. Pages that save while someone types may miss the
+ * last word.
+ */
+export function isThere(fields: WrittenField[]): boolean {
+  const texts = fields.filter(({ text }) => text.trim());
+  const long = texts.filter(({ text }) => plain(text).length >= FORM_TEXT);
+  const values = allPlaces().map((place) => plain(written().get(place) ?? textOf(place)));
+  if (long.length === 0) return texts.length > 0 && texts.every(({ text }) => values.includes(plain(text)));
+  const typed = [...written().keys()].filter((place) => place.isContentEditable).map((place) => plain(textOf(place)));
+  const pages = ownDocuments().map(({ body }) =>
+    typed.reduce((page, text) => page.replace(text, ''), plain(body?.textContent ?? '')),
+  );
+  const shown = [...values, ...pages];
+  return long.every(({ text }) => {
+    const { length } = plain(text);
+    const most = plain(text).slice(0, length - Math.min(FORM_TEXT, Math.floor(length / 10)));
+    return shown.some((one) => one.includes(most)) || isInStorage(text.split('\n'));
+  });
+}
+
+const plain = (text: string): string => text.replace(/[\s\u200b\ufeff]/g, '').toLowerCase();
+
+/** The fields, by index, that are on the page and still as they were before the user typed there. */
+export function fitting(fields: WrittenField[]): number[] {
+  const all = allPlaces();
+  return fields.flatMap((field, index) => (placeFor(field, all) ? index : []));
+}
+
+function placeFor(field: WrittenField, all: Place[]): Place | null {
+  const { value, before } = field;
+  const place = value === undefined ? null : find(field, all);
+  if (!place || place.matches(':disabled, [readonly]')) return null;
+  const now = valueOf(place);
+  if (place.matches(BOX)) return now !== value && !written().has(place) ? place : null;
+  if (place.matches('select'))
+    return now !== value && !written().has(place) && isUnchosen(place as HTMLSelectElement) ? place : null;
+  return now === '' || (now === before && !written().has(place)) ? place : null;
+}
+
+const isUnchosen = ({ options, selectedIndex }: HTMLSelectElement): boolean =>
+  selectedIndex <= 0 || options[selectedIndex]!.defaultSelected;
+
+/** Fills what fits, and returns the fields that have the text by now. */
+export function restore(fields: WrittenField[]): number[] {
+  const all = allPlaces();
+  for (const field of fields) {
+    const place = placeFor(field, all);
+    if (!place) continue;
+    const before = textOf(place);
+    fill(place, field.value!);
+    written().set(place, before); // closing the page asks about it
+    report('quib:written');
+  }
+  return fields.flatMap((field, index) => {
+    const place = field.value === undefined ? null : find(field, all);
+    return place && valueOf(place) === field.value ? index : [];
+  });
+}
+
+function fill(place: Place, value: string): void {
+  if (place.matches(BOX)) return place.click();
+  if (!place.matches('select')) return setValue(place as HTMLInputElement, value);
+  const values = value.split('\n');
+  for (const option of (place as HTMLSelectElement).options) option.selected = values.includes(option.value);
+  for (const type of ['input', 'change']) place.dispatchEvent(new Event(type, { bubbles: true, composed: true }));
+}
