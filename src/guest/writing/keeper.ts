@@ -3,7 +3,7 @@
  * second, only while someone is typing and never while a key is being handled, and once more before the page is left.
  */
 import { type Typing, WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
-import { sharedTime } from '../../shared/press-time.ts';
+import { SAME_PRESS_MS, sharedTime } from '../../shared/press-time.ts';
 import { ownDocuments } from '../passwords/fields.ts';
 import { hearSocketTexts, hearUploads } from '../sent.ts';
 import { carries } from './carried.ts';
@@ -46,7 +46,7 @@ export class Keeper {
     hearUploads(({ at, isRefused, text }) => {
       if (!isRefused) this.#noteSaved(at, text);
     });
-    hearSocketTexts((at, text) => this.#noteSaved(at, text));
+    hearSocketTexts((at, text) => this.#noteSaved(at, text, SAME_PRESS_MS)); // the window's clock may be behind
     globalThis.quibSavedWriting = () =>
       this.#savedAt > Math.max(this.#writtenAt, globalThis.quibTaken?.at(-1)?.at ?? 0);
     globalThis.quibTellWriting = () => void this.#tell();
@@ -57,10 +57,10 @@ export class Keeper {
     });
   }
 
-  #noteSaved(at: number, sent: string | null): void {
+  #noteSaved(at: number, sent: string | null, late = 0): void {
     const typed = this.#typed.filter((one) => one.at <= at).map(({ words }) => words);
-    if (at <= this.#savedAt || !carries(sent, this.#last ? linesIn(this.#last) : '', typed.join(''))) return;
-    this.#savedAt = at;
+    if (at + late <= this.#savedAt || !carries(sent, this.#last ? linesIn(this.#last) : '', typed.join(''))) return;
+    this.#savedAt = at + late;
     this.#typed = this.#typed.slice(typed.length);
   }
 
