@@ -21,6 +21,7 @@ const run: PageScripts['media-snapshot'] = () => {
       artwork: picture(metadata.artwork[0]?.src),
     },
     playerCount: Math.min(all.length, 100),
+    isCall: all.some(({ srcObject }) => srcObject instanceof MediaStream),
     activePlayerIndex: Math.min(active, 99),
     currentTime: Number.isFinite(currentTime) ? currentTime : null,
     duration: Number.isFinite(duration) && duration > 0 ? duration : null,

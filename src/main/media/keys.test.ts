@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { MediaAction } from '../../shared/bridge/media.ts';
 import { installMediaKeyShortcuts, MediaKeyRouter } from './keys.ts';
+import { hardwareMediaTarget, MediaGuestRegistry } from './registry.ts';
 
 test('media keys are held only during playback, and go to the window used last', async () => {
   const router = new MediaKeyRouter();
@@ -43,4 +44,17 @@ test('media keys are held only during playback, and go to the window used last',
   closeFirst();
   expect([...held.keys()]).toEqual([]);
   stop();
+});
+
+test('media keys leave calls alone, and control what else is playing', () => {
+  const registry = new MediaGuestRegistry();
+  const news = { metadata: null, playerCount: 1, activePlayerIndex: 0, currentTime: null, duration: null };
+  registry.update(1, 'playing', true);
+  registry.enrich(1, { ...news, isCall: false });
+  registry.update(2, 'playing', true);
+  registry.enrich(2, { ...news, isCall: true });
+  const target = () => hardwareMediaTarget(registry.snapshot(), 'toggle')?.webContentsId;
+  expect(target()).toBe(1);
+  registry.remove(1);
+  expect(target()).toBeUndefined();
 });

@@ -4,6 +4,7 @@ import type { MediaAction, MediaEntry, MediaSnapshot } from '../../shared/bridge
 const NOTHING_KNOWN: MediaSnapshot = {
   metadata: null,
   playerCount: 0,
+  isCall: false,
   activePlayerIndex: 0,
   currentTime: null,
   duration: null,
@@ -42,8 +43,12 @@ export class MediaGuestRegistry {
   }
 }
 
+/** What media keys may control. Calls go on: desktops also send "Pause" on their own, for example when a phone rings. */
+export const heldByKeys = (entries: MediaEntry[]): MediaEntry[] => entries.filter(({ isCall }) => !isCall);
+
 /** The player that a media key controls. */
-export function hardwareMediaTarget(entries: MediaEntry[], action: MediaAction): MediaEntry | undefined {
+export function hardwareMediaTarget(all: MediaEntry[], action: MediaAction): MediaEntry | undefined {
+  const entries = heldByKeys(all);
   const known = entries.filter(({ playerCount }) => playerCount > 0);
   if (action === 'previous-player') return known.find(({ activePlayerIndex }) => activePlayerIndex > 0);
   if (action === 'next-player')

@@ -5,6 +5,8 @@ import { everyWindow, request, state } from './declared.ts';
 export type MediaSnapshot = {
   metadata: { title: string; artist: string; album: string; artwork: string | null } | null;
   playerCount: number;
+  /** Shows a camera, a screen, or the other side of a call. */
+  isCall: boolean;
   activePlayerIndex: number;
   currentTime: number | null;
   duration: number | null;
