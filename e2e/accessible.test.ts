@@ -150,6 +150,7 @@ test('who hears a question instead of seeing it is told what it asks', async () 
     }, 'a question');
   await page.run("setTimeout(() => prompt('Which town?')); 0");
   expect(await asked()).toBe('Which town?');
+  await frame.until("document.activeElement.closest('.page-dialog')");
   await frame.press('Escape');
   await frame.until("!document.querySelector('.page-dialog')");
   await page.run('navigator.geolocation.getCurrentPosition(() => {}); 0');
