@@ -64,6 +64,11 @@ export class AskedField {
     this.#awaitLetters();
   }
 
+  /** Whether Enter was pressed and waits for letters that are still on their way. */
+  get isEntered(): boolean {
+    return this.#isLeftBefore(Number.POSITIVE_INFINITY);
+  }
+
   end(): void {
     this.#isOpen = false;
     this.#field.removeEventListener('input', this.#note);

@@ -46,6 +46,9 @@ function keepForComing(command: string, key: TimedKey): boolean {
   return true;
 }
 
+/** Whether the field is about to open what was typed there. It must not be closed before that. */
+export const isEntered = (command: string): boolean => fields.get(command)?.isEntered === true;
+
 /** Gives a field what is typed after its command. Call `end` when the field goes away. */
 export function openField(
   command: string,
