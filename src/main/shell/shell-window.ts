@@ -24,7 +24,7 @@ import {
   type WinState,
 } from './window-state.ts';
 
-const DEFAULT_SIZE = { width: 1280, height: 820 };
+export const DEFAULT_SIZE = { width: 1280, height: 820 };
 const CASCADE = 28;
 /** How long a desktop may take to place a window. */
 const SETTLE_MS = 500;

@@ -72,6 +72,22 @@ test('a launch reuses the front window, unless it is private', async () => {
   expect(second.bounds).toMatchObject({ x: secret.bounds.x + 28, y: secret.bounds.y + 28 });
 });
 
+test('a launch opens a window on a free display if the only one fills another, where customers may watch it', async () => {
+  const { shell, load, platform } = setup();
+  const shown = shell.openUnifiedShell();
+  await load(shown);
+  shown.setFullscreen(true);
+  await turn();
+  expect(shell.openUnifiedShell()).toBe(shown); // there is no other display
+  const [display] = platform.displayList;
+  const area = { x: 5000, y: 0, width: 1440, height: 900 };
+  platform.displayList = [display!, { ...display!, id: 2, bounds: area, workArea: area }];
+  const second = shell.openUnifiedShell();
+  expect(second.bounds).toMatchObject({ x: 5080, y: 40 });
+  shown.focus();
+  expect(shell.openUnifiedShell()).toBe(second);
+});
+
 test('a window that requests its tabs again keeps the address it was opened for', async () => {
   const { shell, load } = setup();
   await load(shell.openUnifiedShell());

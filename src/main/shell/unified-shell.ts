@@ -1,7 +1,7 @@
 /** Makes the process's one `Shell`: opens shell windows, reuses open ones and brings back saved layouts. */
 import { join } from 'node:path';
 import type { Platform, Window } from '../../platform/index.ts';
-import type { Settings } from '../../shared/settings.ts';
+import { homeUrl, type Settings } from '../../shared/settings.ts';
 import { ulog } from '../base/ulog.ts';
 import { AccountStore, accountDataRoot, accountPartition, DEFAULT_LOCAL_ID, Identities } from '../identities/index.ts';
 import { makeDispatcher } from './app-calls.ts';
@@ -11,7 +11,7 @@ import type { Shell, ShellOpenOptions, ShellWindowContext, UnifiedShellState } f
 import { serveBridge } from './dispatch.ts';
 import { attachGuest } from './guests.ts';
 import { isLayoutRestoring, layoutPath, saveLayout, saveLayoutsForQuit } from './layouts.ts';
-import { openShellWindow } from './shell-window.ts';
+import { DEFAULT_SIZE, openShellWindow } from './shell-window.ts';
 import { notStarted } from './start-capabilities.ts';
 import { WindowRegistry } from './window-registry.ts';
 import { loadWinStatesFrom, wereOpen, type WinState } from './window-state.ts';
@@ -102,9 +102,19 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
   const { state, windows, identities, env } = shell;
   const { forceNew, privateSessionId, profileId, initialUrl, externalUrl, restoredWindowState } = options;
   if (!forceNew && privateSessionId === undefined && profileId === undefined) {
-    const open = state.shellWin;
-    const identity = windows.identityOf(open);
-    if (open && identity && identity.kind !== 'private') {
+    const identity = windows.identityOf(state.shellWin);
+    const open = identity && identity.kind !== 'private' ? windows.inUse(identity.id) : null;
+    const place = open?.fullscreen && !externalUrl && !initialUrl ? placeBesideFullScreen(shell) : null;
+    if (place) {
+      return openUnifiedShell(shell, contexts, {
+        ...options,
+        forceNew: true,
+        initialUrl: homeUrl(shell.settings), // like every new window: the page in front would be loaded a second time
+        restoredWindowState: place,
+        ...identity!.mark,
+      });
+    }
+    if (open) {
       bringToFront(open, env);
       if (externalUrl) shell.contextOf(open)?.send('vantle:external-open', { url: externalUrl });
       else if (initialUrl) shell.contextOf(open)?.send('vantle:new-tab', { url: initialUrl, background: false });
@@ -165,6 +175,19 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
     if (!isLayoutRestoring(shell, localId)) saveLayout(shell, localId);
   });
   return context.win;
+}
+
+/**
+ * Where a window can open for people who start the browser while its only window fills another display: that one may be turned towards a
+ * customer, and bringing it to the front would change nothing for them. Null if no display is free.
+ */
+function placeBesideFullScreen({ platform: { displays }, windows }: Shell): WinState | null {
+  const filled = windows.all().flatMap((win) => (win.fullscreen ? displays.matching(win.bounds).id : []));
+  const free = displays.all().filter(({ id }) => !filled.includes(id));
+  const area = (free.find(({ primary }) => primary) ?? free[0])?.workArea;
+  if (!area) return null;
+  const { width, height } = DEFAULT_SIZE;
+  return { x: area.x + (area.width - width) / 2, y: area.y + (area.height - height) / 2, width, height };
 }
 
 /**
