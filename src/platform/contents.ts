@@ -123,7 +123,8 @@ export type ContentsEvents = {
   answered: [{ at: number; isRefused: boolean }];
   /** The user clicked something that led to an address no page can show, such as an email address. The page stays. */
   outside: [string];
-  focus: [];
+  /** `at`: when the page said so, by `sharedTime`. */
+  focus: [at: number];
   /** Whether a search of the page and its frames found a match. Emitted again with true when a new document loads. */
   found: [boolean];
   audible: [boolean];

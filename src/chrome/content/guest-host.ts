@@ -4,6 +4,7 @@
  */
 import type { LeaveWord } from '../../shared/bridge/windows.ts';
 import { pastOf } from '../../shared/past.ts';
+import { pastTime, sharedTime } from '../../shared/press-time.ts';
 import { paneRect } from '../../shared/split.ts';
 import { ask, tell } from '../host/vantle.ts';
 import { isPutAway, isSaved } from '../state/saved-tab.ts';
@@ -131,7 +132,7 @@ export class GuestHost {
     const pulse = setInterval(() => this.#checkPulse(), PULSE_PERIOD_MS);
     this.#stops.push(
       store.subscribe(() => this.#follow()),
-      vantle.onGuestFocus(({ webContentsId }) => this.#focused(webContentsId)),
+      vantle.onGuestFocus(({ webContentsId, at }) => this.#focused(webContentsId, at)),
       vantle.onAskToLeave?.((id) => void this.#answerLeave(id)),
       this.#threats.listen(),
       vantle.onCalls((ids) => {
@@ -142,6 +143,7 @@ export class GuestHost {
       subscribeDockStatus(() => this.#checkQuestions()),
       vantle.onMediaPlayback((entries) => setDockMedia(entries ?? [], this.#contentIds())),
       () => removeEventListener('pointerdown', notePress, true),
+      () => removeEventListener('pointerdown', this.#notePane, true),
       () => removeEventListener('mousedown', leaveKeyboard),
       () => removeEventListener('beforeunload', this.#objectTo),
       followFilm(pages.all, ({ tabId }) => store.dispatch(selectTab(dockOf(store.getState()), tabId))),
@@ -149,6 +151,7 @@ export class GuestHost {
       () => clearInterval(pulse),
     );
     addEventListener('pointerdown', notePress, true); // before the clicked tab becomes active
+    addEventListener('pointerdown', this.#notePane, true);
     addEventListener('mousedown', leaveKeyboard);
     addEventListener('beforeunload', this.#objectTo);
     this.#follow();
@@ -456,7 +459,8 @@ export class GuestHost {
    * A page of a split view has the focus, so its half is in use. Its report may be late, with the user already in the other half. Giving the
    * page the focus again then causes the next late report, and the halves would take it from each other forever.
    */
-  #focused(webContentsId: number): void {
+  #focused(webContentsId: number, at: number): void {
+    if (at < pastTime(this.#keyboard.leftAt)) return; // the user has since gone on, such as to a new tab
     const { store } = this.#options;
     const { activeTabId, split } = store.getState();
     const tabId = tabIdForWebContents(this.#contentIds(), webContentsId);
@@ -468,6 +472,11 @@ export class GuestHost {
     if (isMeant) this.#turns.push({ at: now, from: activeTabId });
     if (next !== activeTabId) store.dispatch(selectTab(dockOf(store.getState()), next));
   }
+
+  /** What lies over a page, such as the card of one that failed, chooses its half. */
+  #notePane = ({ target, timeStamp }: PointerEvent): void => {
+    if (target instanceof Element && target.closest('.content-card')) this.#keyboard.leftAt = sharedTime(timeStamp);
+  };
 
   /** A full-screen page that closes or is hidden must leave full screen. */
   #endLostFullscreen({ fullscreenTabId }: ChromeState): void {

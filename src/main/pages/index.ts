@@ -1,5 +1,6 @@
 /** What the frame does with visited pages, and hears of them. */
 import type { Contents, LoadFailure } from '../../platform/index.ts';
+import { sharedTime } from '../../shared/press-time.ts';
 import type { Metrics } from '../../shared/records.ts';
 import { ulog } from '../base/ulog.ts';
 import { isLive, plays } from '../media/index.ts';
@@ -53,8 +54,8 @@ export const pages: Capability = {
   guestAttached(context, guest) {
     const { shell, win, isPrivate } = context;
     keepZoom(shell, guest);
-    for (const sign of ['focus', 'dropped'] as const)
-      guest.on(sign, () => tell(win, 'vantle:guest-focus', { webContentsId: guest.id }));
+    guest.on('focus', (at) => tell(win, 'vantle:guest-focus', { webContentsId: guest.id, at }));
+    guest.on('dropped', () => tell(win, 'vantle:guest-focus', { webContentsId: guest.id, at: sharedTime() }));
     if (!isPrivate) logLoads(guest);
     followOutsideLinks(shell, guest);
     followPageMenu(context, guest);
@@ -63,7 +64,7 @@ export const pages: Capability = {
   popupOpened(context, popup, _opener, tab) {
     const { shell, win } = context;
     // The frame's commands now apply to the popup, in the half of the window where it is.
-    popup.on('focus', () => tell(win, 'vantle:guest-focus', { webContentsId: tab.id }));
+    popup.on('focus', (at) => tell(win, 'vantle:guest-focus', { webContentsId: tab.id, at }));
     keepZoom(shell, popup);
     followOutsideLinks(shell, popup);
     followPageMenu(context, popup);

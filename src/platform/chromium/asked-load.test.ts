@@ -20,3 +20,17 @@ test.each([
   asked.committed({ loaderId: 'address' });
   expect(sent.at(-1)).toBe('Network.disable');
 });
+
+test('an address entered just as the engine reloads an error page is requested again', async () => {
+  const sent: string[] = [];
+  const send = async (method: string) => ({ sent: sent.push(method) });
+  const asked = new AskedLoad(send, new RequestReports(send));
+  asked.started({ loaderId: 'home' }, false);
+  asked.committed({ loaderId: 'home' });
+  asked.ask(() => sent.push('navigate'));
+  asked.started({ loaderId: 'address', navigationType: 'differentDocument' }, false);
+  asked.started({ loaderId: 'home again', navigationType: 'reload' }, false);
+  asked.committed({ loaderId: 'home again' });
+  await new Promise(setImmediate);
+  expect(sent.filter((method) => !method.startsWith('Network.'))).toEqual(['navigate', 'Page.stopLoading', 'navigate']);
+});

@@ -15,6 +15,7 @@ export class AskedLoad {
   readonly #send: Send;
   readonly #reports: RequestReports;
   #ask: (() => unknown) | null = null;
+  #isReload = false;
   /** The newest load; null if the requested one has yet to start. */
   #loaderId: string | null = null;
   #byPage = false;
@@ -26,15 +27,18 @@ export class AskedLoad {
     this.#reports = reports;
   }
 
-  ask<Answer>(load: () => Answer): Answer {
+  ask<Answer>(load: () => Answer, { isReload = false } = {}): Answer {
     const mayBeOvertaken = this.#loaderId !== this.#documentId;
     this.#ask = load;
+    this.#isReload = isReload;
     this.#loaderId = null;
     if (mayBeOvertaken) this.#reports.start(this);
     return load();
   }
 
-  started({ loaderId }: Fields, byPage: boolean): void {
+  started({ loaderId, navigationType }: Fields, byPage: boolean): void {
+    // The engine reloads error pages on its own, which may overtake an address that the user has just entered.
+    if (this.#ask && !this.#isReload && navigationType === 'reload') return;
     this.#loaderId = loaderId;
     this.#byPage = byPage;
   }
@@ -68,6 +72,6 @@ export class AskedLoad {
       if (tries > MOST_TRIES) return;
       await delay(RETRY_MS);
     }
-    if (this.#loaderId === begun && !this.#ask) this.ask(load);
+    if (this.#loaderId === begun && !this.#ask) this.ask(load, { isReload: this.#isReload });
   }
 }

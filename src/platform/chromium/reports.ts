@@ -69,9 +69,10 @@ export function hearReports(channels: PageChannels, windows: EngineWindows, chec
   hear('quib:requests-done', (page) => void page.session.cookies.look());
   hear('quib:secret-key', (page, _frame, number) => check.answered(page, number));
   hear('quib:focus', (page, frame, focused) => {
+    const at = sharedTime();
     const move = () => {
       if (focused) check.came(page);
-      page.setFocused(frame.id, focused);
+      page.setFocused(frame.id, focused, at);
       windows.focusMoved(page);
       if (focused) keyboard.came(page, frame);
       else if (page.kind === 'chrome') keyboard.leftWindow(page);
