@@ -172,6 +172,32 @@ test('tabs over the limit sleep, and wake with their page, history, scroll posit
   expect(await frame.run("document.querySelectorAll('[data-tab-frame=t1], [data-tab-frame=t2]').length")).toBe(2);
 });
 
+test('without a network, more tabs stay awake, since they could not be opened again', async () => {
+  await using app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '1' } });
+  const titles = ['One', 'Two', 'Three', 'Four'];
+  const frame = await startWith(
+    app,
+    titles.map((title) => ({ url: page(title), title })),
+  );
+  const setOffline = async (offline: boolean) => {
+    const speed = { latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
+    await frame.send('Network.emulateNetworkConditions', { offline, ...speed });
+    await frame.until(`navigator.onLine === ${!offline}`);
+  };
+  const awake = "[...document.querySelectorAll('[data-tab-frame]')].map((one) => one.dataset.tabFrame).sort().join()";
+  await setOffline(true);
+  for (const title of titles.slice(1)) {
+    await frame.click(`text=${title}`);
+    await app.tab(`title=${title}`);
+  }
+  await frame.until("!document.querySelector('[data-tab-frame=t1]')"); // there still is a limit
+  expect(await frame.run(awake)).toBe('t2,t3,t4');
+
+  await setOffline(false);
+  await frame.click('text=Two');
+  await frame.until(`${awake} === 't2'`);
+});
+
 test('a reopened tab returns to its old position, with its back and forward history', async () => {
   const app = await sharedApp(page('A'));
   const frame = await app.window();

@@ -3,7 +3,6 @@ import { useContext, useLayoutEffect, useSyncExternalStore } from 'react';
 import { createPortal } from 'react-dom';
 import { isChromeFlush } from '../../shared/chrome-config.ts';
 import { paneFrameCss, paneRect } from '../../shared/split.ts';
-import { bootRecord } from '../state/boot-record.ts';
 import { browsingHistory } from '../state/browsing-history.ts';
 import { StateCtx, useStore } from '../state/store-context.ts';
 import { AppSplash } from './app-splash.tsx';
@@ -11,7 +10,6 @@ import { currentCovers, endCover, subscribeCovers } from './app-cover.ts';
 import { cardInsets } from './card-geometry.ts';
 import { CreateGuest } from './create-guest.ts';
 import { GuestHost } from './guest-host.ts';
-import { maxLiveTabs } from '../state/live-tabs.ts';
 import { pageCard, pagesIn } from './page-card.ts';
 import { subscribeTrouble, threatTo, troubleOf } from './page-trouble.ts';
 import { PaneChrome, useFocusPane } from './pane-chrome.tsx';
@@ -45,7 +43,6 @@ export function ContentHost() {
       store,
       history: browsingHistory(),
       create,
-      maxLive: maxLiveTabs(bootRecord().maxLive),
     });
     return () => host.dispose();
   }, [card, store, create]);

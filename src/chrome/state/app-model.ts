@@ -3,9 +3,9 @@ import { atNextStart } from '../../shared/dock.ts';
 import type { ChromeTab, DockApp, TabGroup } from '../../shared/records.ts';
 import { isInScope } from '../../shared/web-address.ts';
 import { wakeTabs } from '../../shared/split.ts';
-import { bootRecord, homePage, settings } from './boot-record.ts';
+import { homePage, settings } from './boot-record.ts';
 import { nextId } from './ids.ts';
-import { liveTabs, maxLiveTabs } from './live-tabs.ts';
+import { liveTabCap, liveTabs } from './live-tabs.ts';
 import type { PageManifest } from '../../shared/bridge/sites.ts';
 import { isRealPwa, pickIconForDpi, verdicts } from './pwa-verdict-cache.ts';
 import { inGroup, isBeyondSaved, isPutAway, isSaved, putAway, savedHere } from './saved-tab.ts';
@@ -84,7 +84,7 @@ export function addTab<S extends DockSlice>(
  */
 export function addTabBehind<S extends DockSlice>(slice: S, url: string): S {
   const next = addTab(slice, url, { activate: false });
-  if (liveTabs(slice.tabs).length < maxLiveTabs(bootRecord().maxLive)) return next;
+  if (liveTabs(slice.tabs).length < liveTabCap()) return next;
   return { ...next, tabs: next.tabs.map((tab) => (slice.tabs.includes(tab) ? tab : asleep(tab))) };
 }
 

@@ -1,8 +1,11 @@
 /** How many tabs have a page at a time, and which of them go to sleep. */
 import type { ChromeTab } from '../../shared/records.ts';
+import { bootRecord } from './boot-record.ts';
 import type { ChromeState } from './types.ts';
 
 export const DEFAULT_MAX_LIVE_TABS = 12;
+/** Without a network, most sleeping tabs can't be opened, so this many times more stay awake. */
+const OFFLINE_FACTOR = 3;
 const MRU_LIMIT = 200;
 
 export const liveTabs = (tabs: ChromeTab[]): ChromeTab[] => tabs.filter((tab) => !tab.hibernated && !tab.crashed);
@@ -13,6 +16,10 @@ export function maxLiveTabs(text: string): number {
   if (cap === 0) return Number.POSITIVE_INFINITY;
   return Number.isFinite(cap) && cap > 0 ? Math.trunc(cap) : DEFAULT_MAX_LIVE_TABS;
 }
+
+/** How many tabs may have a page now. */
+export const liveTabCap = (): number =>
+  maxLiveTabs(bootRecord().maxLive) * (navigator.onLine === false ? OFFLINE_FACTOR : 1);
 
 /** The most recently activated IDs, newest first. */
 export const touchMru = (mru: string[], id: string): string[] =>
