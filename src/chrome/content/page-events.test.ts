@@ -2,6 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import { pastOf } from '../../shared/past.ts';
 import { mkTab } from '../state/app-model.ts';
+import { homePage } from '../state/boot-record.ts';
 import { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { storageFor } from '../state/storage.ts';
 import { createChromeStore, initialState } from '../state/store.ts';
@@ -63,6 +64,20 @@ test("a page that failed to load does not become the tab's address or enter the 
   arrive(a);
   expect(troubleOf(tabId)).toBeNull();
   expect(history.search().map(({ url }) => url)).toEqual([a, b]);
+});
+
+test('a network that may want a sign-in can be opened from a page that it keeps away', () => {
+  const { tell, arrive, tabId } = setUp();
+  const offers = (code: number, url: string) => {
+    tell('load-failed', { code, url, mainFrame: true });
+    return 'signIn' in troubleOf(tabId)!;
+  };
+  const [closed, reset, late] = [-100, -101, -118];
+  expect([offers(closed, a), offers(reset, a)]).toEqual([true, true]);
+  arrive(b);
+  expect(offers(late, a)).toBe(false); // only this site may be down
+  arrive(homePage()); // comes from this computer
+  expect(offers(late, b)).toBe(true);
 });
 
 test("a tab's stored history contains no secrets", () => {

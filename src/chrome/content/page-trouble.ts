@@ -1,10 +1,14 @@
 /** What went wrong with a tab's page, for the layer that says so and offers a way out. */
 import type { ThreatVerdict } from '../../shared/threats.ts';
+import { isServiceOrigin } from '../../shared/settings.ts';
+import { settings } from '../state/boot-record.ts';
 import { clearDockFailure, setDockFailure } from '../state/dock-status.ts';
 import type { GuestView } from './guest-view.ts';
 import { askToResend } from './page-dialog.ts';
 
 const OFFLINE = -106;
+/** The connection was closed or reset. */
+const CUT_OFF = [-100, -101];
 /** The server's certificate has expired or is not valid yet, or this computer's clock is wrong. */
 export const DATE_INVALID = -201;
 /** The answer to a form is no longer there. */
@@ -91,11 +95,12 @@ export function mayWantSignIn(url: string, code: number): boolean {
   const { protocol, host } = URL.parse(url) ?? {};
   if (protocol !== 'https:' || !host || code === OFFLINE || code === DATE_INVALID) return false;
   outOfReach.add(host);
-  return isCertificateError(code) || outOfReach.size > 1;
+  return isCertificateError(code) || CUT_OFF.includes(code) || outOfReach.size > 1;
 }
 
+/** The service's own pages say nothing about the network: they may come from this computer. */
 export function reached(url: string): void {
-  if (url.startsWith('https:')) outOfReach.clear();
+  if (url.startsWith('https:') && !isServiceOrigin(url, settings())) outOfReach.clear();
 }
 
 export const isCertificateError = (code: number): boolean => code <= -200 && code > -300;
