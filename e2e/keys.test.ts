@@ -826,6 +826,24 @@ test('an editor in an iframe keeps focus after the address field closes and afte
   await expect.poll(typed).toBe('abc');
 });
 
+test('keys reach the page after it removes the iframe that was typed in', async () => {
+  const app = await sharedApp('https://alpha.test/frames');
+  const frame = await app.window();
+  const page = await app.tab('/frames');
+  await page.hasKeyboard(); // the window focuses a new page exactly once
+  await page.until("document.readyState === 'complete'");
+  await page.run("globalThis.heard = ''; void addEventListener('keydown', ({ key }) => { heard += key; })");
+  for (const name of ['own', 'other']) {
+    await page.click(`[name=${name}]`);
+    await page.until(`document.activeElement.name === '${name}'`);
+    await page.run("heard = ''; document.activeElement.remove()");
+    await page.hasKeyboard();
+    await frame.press('Control+s');
+    await frame.press('a');
+    await page.until("heard === 'sa'");
+  }
+});
+
 test('a field that gets the keyboard back is reported to the input method, and stays as it was', async () => {
   const app = await sharedApp('https://alpha.test/note');
   const frame = await app.window();

@@ -343,7 +343,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
           this.frameSwappedAt = performance.now();
           return; // the frame moves to another process
         }
-        this.#focusedFrames.delete(params.frameId);
+        // The engine leaves focus nowhere if a frame that had it is removed (seen in 156).
+        if (this.#focusedFrames.delete(params.frameId))
+          void this.run('window.focus()', { world: OWN_WORLD }).catch(() => {}); // the page is gone
         return this.#frames?.dropped(params.frameId);
       case 'Page.domContentEventFired':
       case 'Page.loadEventFired': {
