@@ -90,7 +90,7 @@ test.each(ENDS)(
 
     await frame.click('text=Copy');
     await frame.click('text=Copied');
-    const copied = 'To: ada\nSubject: Lamps\nSize: large\nNote: one\n\ntwo\nText: Dear Ada,\nhow are you?\nMore';
+    const copied = 'To: ada\nSubject: Lamps\nSize: large\nNote: one\n\ntwo\nDear Ada,\nhow are you?\nMore';
     await frame.until(`navigator.clipboard.readText().then((text) => text.trim() === ${JSON.stringify(copied)})`);
 
     await again.click('#to');
@@ -185,6 +185,26 @@ test('a letter that was sent without a network is offered once there is one', as
   }
   await frame.click('text=Reload');
   await offers(frame, 'Dear Ada, how are you?');
+});
+
+test('a letter that was sent again once there was a network is not offered', async () => {
+  const app = await sharedApp(LETTER);
+  const frame = await app.window();
+  const page = await app.tab('/letter');
+  await page.click('#note');
+  await page.type('Dear Ada, how are you?');
+  await isKept(page);
+  app.sites.away = true;
+  try {
+    await page.click('text=Send');
+    await frame.until("document.querySelector('.trouble')?.innerText.includes('/echo')");
+  } finally {
+    app.sites.away = false;
+  }
+  await frame.click('text=Reload');
+  await frame.click('text=Send again');
+  await frame.until("!document.querySelector('.trouble')");
+  await offersNothing(frame, await app.tab('/echo'));
 });
 
 test.each([

@@ -14,7 +14,7 @@ const run: PageScripts['unsaved-text'] = async (fields, act) => {
     while (document.readyState !== 'complete') await delay(LOOK_MS);
     await delay(RESET_MS);
   }
-  let found = isThere(fields);
+  let found = isThere(fields, act === 'find');
   const [{ domInteractive }] = performance.getEntriesByType('navigation') as [PerformanceNavigationTiming];
   const isReady = () => document.readyState !== 'loading' && performance.now() - domInteractive > LATE_MS;
   while (act === 'wait' && !found && !isReady()) {

@@ -7,15 +7,17 @@ import { FORM_TEXT, isInStorage } from './stored.ts';
 import { type Place, textOf, written } from './written.ts';
 
 /**
- * Whether the page has saved the text. What the user has typed here since does not count. Pages that save while someone types may miss the
- * last word.
+ * Whether the page has saved the text. What the user has typed here since does not count, unless they have probably pasted the text. Pages
+ * that save while someone types may miss the last word.
  */
-export function isThere(fields: WrittenField[]): boolean {
+export function isThere(fields: WrittenField[], isPasted = false): boolean {
   const texts = fields.filter(({ text }) => text.trim());
   const long = texts.filter(({ text }) => plain(text).length >= FORM_TEXT);
-  const values = allPlaces().map((place) => plain(written().get(place) ?? textOf(place)));
+  const values = allPlaces().map((place) => plain((isPasted ? null : written().get(place)) ?? textOf(place)));
   if (long.length === 0) return texts.length > 0 && texts.every(({ text }) => values.includes(plain(text)));
-  const typed = [...written().keys()].filter((place) => place.isContentEditable).map((place) => plain(textOf(place)));
+  const typed = isPasted
+    ? []
+    : [...written().keys()].filter((place) => place.isContentEditable).map((place) => plain(textOf(place)));
   const pages = ownDocuments().map(({ body }) =>
     typed.reduce((page, text) => page.replace(text, ''), plain(body?.textContent ?? '')),
   );

@@ -126,9 +126,9 @@ export class Downloads {
 
   /** Loads the account's download history and follows its session. */
   attach(context: ShellWindowContext): void {
-    const { id: owner, kind, session, root } = context.identity;
-    if (kind === 'profile' && !this.#histories.has(owner)) {
-      const history = new ProfileDownloadHistory(join(root!, 'download-history.json'), downloadsPath());
+    const { id: owner, session, root } = context.identity;
+    if (root && !this.#histories.has(owner)) {
+      const history = new ProfileDownloadHistory(join(root, 'download-history.json'), downloadsPath());
       this.#histories.set(owner, history);
       this.#records.restoreProfile(owner, history.load());
       history.save(this.#records.list(owner)); // also drops expired and missing entries from the file

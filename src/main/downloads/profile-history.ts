@@ -1,4 +1,4 @@
-/** A profile's finished downloads in its "download-history.json". Files that were moved or deleted since drop out. */
+/** An account's finished downloads in its "download-history.json". Files that were moved or deleted since drop out. */
 import { lstatSync } from 'node:fs';
 import { isAbsolute, relative, resolve } from 'node:path';
 import { z } from 'zod';

@@ -4,15 +4,17 @@ import type { WrittenField } from '../../shared/writing.ts';
 /** In characters. */
 const MOST_WORDS = 200;
 
-/** Several fields stand below each other, with their labels. */
+/** Several fields stand below each other, with their labels. Those of editors are meant for screen readers, and explain their keys. */
 export function asCopied(all: WrittenField[]): { text: string; markup?: string } {
   const fields = all.filter(({ text }) => text.trim());
   const isAlone = fields.length === 1;
-  const text = fields.map(({ label, text }) => (isAlone || !label ? text : `${label}: ${text}`)).join('\n');
+  const text = fields
+    .map(({ label, text, markup }) => (isAlone || markup || !label ? text : `${label}: ${text}`))
+    .join('\n');
   if (!fields.some(({ markup }) => markup)) return { text };
   const parts = fields.map(({ label, text, markup }) => {
-    const own = markup ?? escape(text).replaceAll('\n', '<br>');
-    return isAlone ? own : `<div>${label ? `${escape(label)}: ` : ''}${own}</div>`;
+    if (markup) return isAlone ? markup : `<div>${markup}</div>`;
+    return `<div>${label ? `${escape(label)}: ` : ''}${escape(text).replaceAll('\n', '<br>')}</div>`;
   });
   return { text, markup: parts.join('') };
 }

@@ -38,8 +38,8 @@ const tabs = new WeakMap<Contents, string>();
 const below = new WeakMap<Contents, Contents>();
 /** When the user has typed last in each page, and whether it asked for a login all along. */
 const typings = new WeakMap<Contents, Typing>();
-/** `looksAfter`: until then, the page is left alone. */
-type Notice = { page: Contents; letter: Letter; canRestore: boolean; looksAfter?: number };
+/** `looksAfter`: until then, the page is left alone. `isCopied`: the user has the text, and probably pastes it. */
+type Notice = { page: Contents; letter: Letter; canRestore: boolean; looksAfter?: number; isCopied?: boolean };
 /** What each tab of the window offers. */
 const notices = perWindow(() => new Map<string, Notice>());
 const lastLetters = perIdentity(({ id, root, ends }, shell) => {
@@ -183,6 +183,8 @@ function follow(context: ShellWindowContext, page: Contents): void {
   let isInterrupted = false;
   let here = '';
   let open: Open | null = null;
+  /** What was in a form that no server has answered. It can be sent again. */
+  let unsent: Letter | null = null;
   const answered = { refused: 0, taken: 0 };
 
   /** The page has ended without the user's doing. */
@@ -245,6 +247,7 @@ function follow(context: ShellWindowContext, page: Contents): void {
     const letter = last.openIn(page);
     if (!letter || !mainFrame || STAYS.includes(code)) return;
     last.keep(letter, { isOpen: false, isLeft: !way.sendsForm }); // no server has taken it
+    if (way.sendsForm) unsent = letter;
   });
   page.on('committed', ({ url, mainFrame, sameDocument, remembered = false }) => {
     if (!mainFrame) return;
@@ -270,6 +273,9 @@ function follow(context: ShellWindowContext, page: Contents): void {
       if (way.byPage)
         open = { letter, isSent, isCut: way.isUnasked, askedBefore: typings.get(page)?.asksForLogin === true };
     }
+    if (unsent && way.sendsForm && !way.byPage && last.has(unsent))
+      open = { letter: unsent, isSent: true, isCut: false, askedBefore: typings.get(page)?.asksForLogin === true };
+    unsent = null;
     isNew = isInterrupted = false;
     if (open) void judge(open);
     else void offer(context, page, isBack);
@@ -315,7 +321,8 @@ const ACTS: Record<UnsavedAct, (context: ShellWindowContext, notice: Notice) => 
     const { page, letter, looksAfter = 0 } = notice;
     const start = performance.now();
     if (start < looksAfter) return;
-    const remains = await page.call('unsaved-text', [letter.fields, 'look'], { world: OWN_WORLD }).catch(() => null);
+    const act = notice.isCopied ? 'find' : 'look';
+    const remains = await page.call('unsaved-text', [letter.fields, act], { world: OWN_WORLD }).catch(() => null);
     const end = performance.now();
     notice.looksAfter = end + (end - start) * SHARE;
     const tabId = tabs.get(page)!;
@@ -342,9 +349,10 @@ const ACTS: Record<UnsavedAct, (context: ShellWindowContext, notice: Notice) => 
     lastOf(context).keep({ ...letter, fields: after.fields.map((index) => given[index]!) });
     await offer(context, page);
   },
-  async copy({ shell }, { letter }) {
-    const { text, markup } = asCopied(letter.fields);
+  async copy({ shell }, notice) {
+    const { text, markup } = asCopied(notice.letter.fields);
     await shell.platform.clipboard.writeText(text, markup);
+    notice.isCopied = true;
   },
   async close(context, { letter }) {
     forget(context, (one) => one === letter);

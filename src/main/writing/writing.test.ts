@@ -29,13 +29,13 @@ test('a page that opens before the keyring is unlocked still offers what was typ
   await vi.waitFor(() => expect(window.contents.sent).toContainEqual(['vantle:unsaved-texts', texts]));
 });
 
-test('one text is copied as it is, several with their labels, and rich text also as such', () => {
+test('one text is copied as it is, several fields with their labels, and rich text also as such', () => {
   const note = { called: '', id: '', label: 'Note', text: '1 < 2' };
   const letter = { called: '', id: '', label: 'Text', text: 'Dear Ada', markup: 'Dear <b>Ada</b>' };
   expect(asCopied([note])).toEqual({ text: '1 < 2' });
   expect(asCopied([letter])).toEqual({ text: 'Dear Ada', markup: 'Dear <b>Ada</b>' });
   expect(asCopied([note, letter])).toEqual({
-    text: 'Note: 1 < 2\nText: Dear Ada',
-    markup: '<div>Note: 1 &lt; 2</div><div>Text: Dear <b>Ada</b></div>',
+    text: 'Note: 1 < 2\nDear Ada',
+    markup: '<div>Note: 1 &lt; 2</div><div>Dear <b>Ada</b></div>',
   });
 });
