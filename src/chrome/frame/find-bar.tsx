@@ -140,7 +140,7 @@ function Bar({ text, setText, asked, field, onClose }: BarProps) {
         autoComplete="off"
         onChange={(event) => change(event.target.value)}
       />
-      <output>{findsNothing && text ? (isPdf ? 'Can’t search PDFs' : 'Nothing found') : null}</output>
+      <output>{text && (isPdf && !isOverReader ? 'Can’t search PDFs' : findsNothing && 'Nothing found')}</output>
       <IconButton label="Find previous" tip="Find previous (Shift+Enter)" onClick={() => search(text, false, true)}>
         <ChevronUp />
       </IconButton>
