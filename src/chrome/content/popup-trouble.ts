@@ -2,7 +2,7 @@
 import { leavesNoPage } from '../../shared/load-failure.ts';
 import { openedByKeyboard } from '../ui/overlay/focus.ts';
 import type { GuestView } from './guest-view.ts';
-import { askToResend } from './page-dialog.ts';
+import { mayResend } from './page-trouble.ts';
 import { wordsFor } from './trouble-words.ts';
 
 export function showPopupTrouble(popup: GuestView, frame: HTMLElement): void {
@@ -11,8 +11,9 @@ export function showPopupTrouble(popup: GuestView, frame: HTMLElement): void {
     if (!leavesNoPage(failure)) return;
     const hadKeyboard = frame.contains(document.activeElement);
     card?.remove();
-    card = makeCard(wordsFor({ kind: 'failed', ...failure }), async () => {
-      if (!popup.posted || (await askToResend(popup.element))) popup.reload();
+    const trouble = { kind: 'failed', ...failure } as const;
+    card = makeCard(wordsFor(trouble), async () => {
+      if (await mayResend(popup, trouble)) popup.reload();
     });
     frame.append(card);
     if (hadKeyboard) card.querySelector('button')?.focus({ focusVisible: openedByKeyboard() });
