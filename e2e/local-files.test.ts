@@ -71,6 +71,32 @@ test('local audio is seekable, and long text files are shown in full', async () 
   );
 });
 
+test('a local page can write into an empty frame of its own, like an editor, but shares nothing with other files', async () => {
+  await using app = await startApp({ start: false });
+  for (const name of ['recipes', 'other'])
+    writeFileSync(
+      join(app.home, `${name}.html`),
+      `<iframe></iframe><script>
+        const { document: inner } = document.querySelector('iframe').contentWindow;
+        inner.write('<textarea>Dough</textarea>');
+        inner.close();
+        document.title = inner.querySelector('textarea').value + (localStorage.said ?? '');
+        localStorage.said = ' ' + location.pathname;
+      </script>`,
+    );
+  await app.start(['recipes.html']);
+  const page = await app.tab('recipes.html');
+  await page.until("document.title === 'Dough'");
+  const reads = `fetch('other.html').then((response) => response.text(), () => 'refused')`;
+  expect(await page.run(reads)).toBe('refused');
+  expect(await page.run(reads.replace('other', 'recipes'))).toBe('refused');
+  await page.hasKeyboard();
+  await page.press('F5');
+  await page.until("document.title.endsWith('recipes.html')");
+  app.launch(['other.html']);
+  await (await app.tab('other.html')).until("document.title === 'Dough'");
+});
+
 test('only the user can open local files, never a page', async () => {
   await using app = await startApp({ start: false });
   for (const name of ['open', 'secret']) writeFileSync(join(app.home, `${name}.html`), `the ${name} text`);

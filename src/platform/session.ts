@@ -151,8 +151,16 @@ export type RequestInfo = {
 /** If a page's own document is canceled, the page stays where it is. */
 export type RequestVerdict = { cancel: true } | { redirect: string } | { headers: Record<string, string> } | undefined;
 export type OwnFile = { path: string; size: number };
-/** A file is streamed to the page, also in ranges if a video is requested that way; the platform then sets the status. */
-export type OwnAnswer = { status: number; headers: Record<string, string>; body: Uint8Array | string | OwnFile };
+/**
+ * A file is streamed to the page, also in ranges if a video is requested that way; the platform then sets the status. With `site`, a local
+ * file has an origin of its own by that name.
+ */
+export type OwnAnswer = {
+  status: number;
+  headers: Record<string, string>;
+  body: Uint8Array | string | OwnFile;
+  site?: string;
+};
 
 export type StorageKind = 'cache' | 'localStorage' | 'indexedDB' | 'serviceWorkers';
 

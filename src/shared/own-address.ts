@@ -3,7 +3,8 @@
  * both use https names that no server has, and the main process answers them itself.
  */
 const EXTENSIONS = '.quib-ext.invalid';
-const FILES = 'local.quib-file.invalid';
+const FILE_SITES = '.quib-file.invalid';
+const FILES = `local${FILE_SITES}`;
 
 export function toEngineAddress(address: string): string {
   if (/^quib-ext:\/\//i.test(address)) {
@@ -12,6 +13,13 @@ export function toEngineAddress(address: string): string {
   }
   return /^file:\/\/\//i.test(address) ? `https://${FILES}${address.slice('file://'.length)}` : address;
 }
+
+/** Gives a file's page a site of its own, so that it shares its origin with no other file. */
+export const toOwnSite = (file: string, site: string): string =>
+  toEngineAddress(file).replace(FILES, `${site}${FILE_SITES}`);
+
+/** Matches the sites of all files. */
+export const ALL_FILES = `https://*${FILE_SITES}/*`;
 
 /** Whether an address reported by the engine is an extension's own page. */
 export const isOfExtension = (address: string): boolean => URL.parse(address)?.hostname.endsWith(EXTENSIONS) === true;
@@ -34,7 +42,7 @@ export function fromEngineAddress(address: string): string {
   if (named) return Object.assign(named, { username: '', password: '' }).href;
   if (!address.startsWith('https://') || !address.includes('.invalid')) return address;
   const { host, pathname, search, hash } = new URL(address);
-  if (host === FILES) return `file://${pathname}${search}${hash}`;
+  if (host.endsWith(FILE_SITES)) return `file://${pathname}${search}${hash}`;
   return host.endsWith(EXTENSIONS)
     ? `quib-ext://${host.slice(0, -EXTENSIONS.length)}${pathname}${search}${hash}`
     : address;

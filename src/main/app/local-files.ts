@@ -2,6 +2,7 @@
  * Local files in tabs. The engine shows none by itself, so they are read here: the file that the user opened and, for its page, whatever
  * is in the same folder. The page gets its own origin, which can't read anything else, and other sites can't reach files at all.
  */
+import { createHash } from 'node:crypto';
 import { open, realpath } from 'node:fs/promises';
 import { dirname, extname, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -11,9 +12,11 @@ const FILES = 'file:///';
 /** How long requests for a page's neighboring files wait, since they may arrive before we hear about the page itself. */
 const WORD_MS = 2000;
 
-/** Scripts, forms, and popups work, but the page has an opaque origin: it cannot read other files, not even in a frame. */
-const OWN_ORIGIN =
+/** Scripts, forms, and popups work, but a file in a frame has an opaque origin: it and the page around it can't read each other. */
+const FRAME =
   'sandbox allow-scripts allow-forms allow-modals allow-popups allow-popups-to-escape-sandbox allow-downloads allow-pointer-lock allow-presentation';
+/** The page itself can reach what it writes into empty frames, such as an editor. It is alone in its site, so it can't read other files. */
+const PAGE = `${FRAME} allow-same-origin`;
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html',
@@ -72,7 +75,7 @@ export function serveLocalFiles(platform: Platform): { prepare(): void } {
           await new Promise((resolve) => setTimeout(resolve, 10));
         }
         if (mainFrame) shown.get(contents)?.files.add(url);
-        return read(path);
+        return read(path, mainFrame);
       }),
     );
   };
@@ -144,7 +147,7 @@ async function liesBeside(path: string, page: string | null): Promise<boolean> {
   }
 }
 
-async function read(path: string): Promise<OwnAnswer> {
+async function read(path: string, mainFrame: boolean): Promise<OwnAnswer> {
   try {
     await using file = await open(path);
     const info = await file.stat();
@@ -154,14 +157,16 @@ async function read(path: string): Promise<OwnAnswer> {
     const type =
       TYPES[extname(path).toLowerCase()] ??
       (start.includes(0) ? 'application/octet-stream' : 'text/plain; charset=utf-8');
+    const hasScripts = /html|xml/.test(type);
     return {
       status: 200,
       headers: {
         'content-type': type,
         'cache-control': 'no-store',
-        ...(/html|xml/.test(type) && { 'content-security-policy': OWN_ORIGIN }),
+        ...(hasScripts && { 'content-security-policy': mainFrame ? PAGE : FRAME }),
       },
       body: whole ?? { path, size: info.size },
+      ...(hasScripts && mainFrame && { site: createHash('sha256').update(path).digest('hex').slice(0, 32) }),
     };
   } catch (error) {
     const missing = (error as NodeJS.ErrnoException).code === 'ENOENT';

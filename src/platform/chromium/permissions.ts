@@ -1,5 +1,6 @@
 /** Who answers when a session's pages ask for something that only the user can grant. Without an answer, everything is refused. */
 import { PERMISSION_STATE } from '../../shared/page-questions.ts';
+import { fromEngineAddress } from '../../shared/own-address.ts';
 import type { SitePermState } from '../../shared/records.ts';
 import type { PermissionName, PermissionRequest } from '../session.ts';
 import type { PageChannels } from './channels.ts';
@@ -64,11 +65,13 @@ export class SessionPermissions {
     return permission === undefined || !this.check ? null : this.check(permission, origin);
   }
 
-  async asked(page: Page, { permission: name, url }: { permission: string; url: string }): Promise<boolean> {
+  async asked(page: Page, { permission: name, url: address }: { permission: string; url: string }): Promise<boolean> {
     if (name === 'download') return true; // decided when it starts, with everything known by then
     if (name === 'filesystem') return true; // the site's own storage, which exposes nobody's files
     const permission = NAMES[name];
     if (!permission || !this.answer) return false;
+    const file = fromEngineAddress(address);
+    const url = file.startsWith('file:') ? file : address;
     const origin = URL.parse(url)?.origin ?? '';
     try {
       return await this.answer({

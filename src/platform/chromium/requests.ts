@@ -2,7 +2,7 @@
  * The rules of one session about its requests. The engine holds only what a rule's pattern names and asks here; without
  * rules nothing is held at all, since every held request costs half a millisecond.
  */
-import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
+import { ALL_FILES, fromEngineAddress, toEngineAddress, toOwnSite } from '../../shared/own-address.ts';
 import type { Contents } from '../contents.ts';
 import type { Unlisten } from '../events.ts';
 import type { OwnAnswer, RequestInfo, RequestVerdict } from '../session.ts';
@@ -56,7 +56,11 @@ export class SessionRequests {
       ),
       ...[...this.#served]
         .filter(({ pages }) => !pages || addresses.some((address) => pages.test(address)))
-        .flatMap(({ prefixes }) => prefixes.map((prefix) => ({ urlPattern: `${escapePattern(prefix)}*` }))),
+        .flatMap(({ prefixes }) => [
+          ...prefixes.map((prefix) => `${escapePattern(prefix)}*`),
+          ...(prefixes.includes('file:///') ? [ALL_FILES] : []),
+        ])
+        .map((urlPattern) => ({ urlPattern })),
     ];
     return patterns.length ? { method: 'Fetch.enable', params: { patterns } } : null;
   }
@@ -74,19 +78,23 @@ export class SessionRequests {
   ): Promise<void> {
     const mainFrame = frame.main && resourceType === DOCUMENT;
     try {
+      const url = fromEngineAddress(request.url);
       const served = [...this.#served].find(({ prefixes }) =>
-        prefixes.some((prefix) => request.url.startsWith(prefix)),
+        prefixes.some((prefix) => request.url.startsWith(prefix) || url.startsWith(prefix)),
       );
       if (served) {
         const answer = await served.answer({
-          url: fromEngineAddress(request.url),
+          url,
           headers: request.headers,
           contents,
           mainFrame,
           frameUrl: frame.url,
         });
         if (!answer) return void send('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
-        const { status, headers, body } = answer;
+        const { status, headers, body, site } = answer;
+        const place = site ? toOwnSite(url, site) : toEngineAddress(url);
+        if (request.url.startsWith('https:') && new URL(request.url).host !== new URL(place).host)
+          return void send('Fetch.fulfillRequest', redirectTo(requestId, place));
         if (typeof body === 'object' && 'path' in body)
           return void send('Fetch.continueRequest', { requestId, url: await offerFile(headers, body) });
         return void send('Fetch.fulfillRequest', {
@@ -102,7 +110,7 @@ export class SessionRequests {
         if (documents && resourceType !== DOCUMENT) continue;
         if (!patterns.some((pattern) => matches(pattern, request.url))) continue;
         const verdict = judge({
-          url: fromEngineAddress(request.url),
+          url,
           method: request.method,
           type: resourceType,
           headers,
@@ -115,11 +123,7 @@ export class SessionRequests {
           return void send('Fetch.failRequest', { requestId, errorReason: mainFrame ? 'Aborted' : 'BlockedByClient' });
         if ('redirect' in verdict) {
           // Answered as a redirect, because if the address is changed directly, the engine follows it without reporting that.
-          return void send('Fetch.fulfillRequest', {
-            requestId,
-            responseCode: 307,
-            responseHeaders: headerList({ location: toEngineAddress(verdict.redirect) }),
-          });
+          return void send('Fetch.fulfillRequest', redirectTo(requestId, toEngineAddress(verdict.redirect)));
         }
         headers = { ...headers, ...verdict.headers };
         changed = true;
@@ -144,6 +148,12 @@ export class SessionRequests {
 
 const headerList = (headers: Record<string, string>) =>
   Object.entries(headers).map(([name, value]) => ({ name, value }));
+
+const redirectTo = (requestId: string, location: string) => ({
+  requestId,
+  responseCode: 307,
+  responseHeaders: headerList({ location }),
+});
 
 const compiled = new Map<string, RegExp>();
 function matches(pattern: string, url: string): boolean {
