@@ -374,6 +374,7 @@ test('what the user writes into a PDF is in the downloaded file, and is not lost
   await page.press('Control+w'); // "Undo" brings the tab back, but after a while without that text
   await frame.click('text=Stay');
   await page.hasKeyboard();
+  await new Promise((resolve) => setTimeout(resolve, 5100)); // the last click no longer counts, but the user asks for the file
   await save();
   await writeMore();
   await page.press('F5');

@@ -115,6 +115,8 @@ export type ContentsEvents = {
   /** The user has pressed where the page's menu is about to appear. The page does not hear of it. */
   'menu-press': [Point];
   input: [UserInput];
+  /** The user has told the browser to save something from the page. */
+  'save-wanted': [];
   /** The user dropped something into the page, so what they type next is meant for it. */
   dropped: [];
   /** The user has typed in the current document or one of its frames. */

@@ -31,6 +31,8 @@ type Track = {
   opened: { url: string; at: number }[];
   /** What led to the empty window that is about to open. */
   blank: Gesture | null;
+  /** Until when the next file is one that the user has told the browser to save, such as with Ctrl+S in a PDF. */
+  savesUntil: number;
 };
 
 const COUNT_MS = 15_000;
@@ -67,7 +69,15 @@ function gestureGuard(shell: Shell) {
 
   const follow = (page: Contents, opener: Gesture | null = null) => {
     if (tracks.has(page)) return;
-    const track: Track = { gesture: null, isUsed: false, leaving: null, opener, opened: [], blank: null };
+    const track: Track = {
+      gesture: null,
+      isUsed: false,
+      leaving: null,
+      opener,
+      opened: [],
+      blank: null,
+      savesUntil: 0,
+    };
     tracks.set(page, track);
     page.on('input', ({ type, key, on, url, newTab }) => {
       if (type === 'keyDown' && !(key && isActivating(key))) return;
@@ -87,6 +97,9 @@ function gestureGuard(shell: Shell) {
     });
     page.on('finished-load', () => {
       track.opener = null;
+    });
+    page.on('save-wanted', () => {
+      track.savesUntil = Date.now() + ONCE_MS;
     });
   };
 
@@ -216,6 +229,9 @@ function gestureGuard(shell: Shell) {
     // A tab opened only for the file shows no page that could have started the download on its own.
     if (until >= Date.now() || !context || !page.url) return;
     const track = tracks.get(page);
+    const isSaved = (track?.savesUntil ?? 0) >= item.startedAt;
+    if (track) track.savesUntil = 0;
+    if (isSaved) return;
     const isAnswer = track?.leaving?.url === url;
     const verdict = decideDownload({
       site: siteDecision(context, originOf(page.url), 'automatic-downloads'),

@@ -929,6 +929,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   download(url: string): void {
+    this.emit('save-wanted');
     void startDownload(this, toEngineAddress(url)).catch(() => {}); // the download's own events report a refusal
   }
 
