@@ -64,6 +64,8 @@ const BEGINS_ADDRESS = new Set<string | null>(['new-tab', 'focus-omni', 'command
 declare global {
   /** Takes a key that was pressed in a player's built-in controls, where it reaches no other listener. */
   var quibHearKey: ((event: KeyboardEvent) => void) | undefined;
+  /** The same for a mouse button. */
+  var quibHearPress: ((event: MouseEvent) => void) | undefined;
 }
 
 const isMac = navigator.platform.startsWith('Mac');
@@ -258,18 +260,16 @@ export function reportInput({
   zoomByWheel();
   hearKeysInEmptyPage();
 
-  addEventListener(
-    'mousedown',
-    (event) => {
-      if (!event.isTrusted) return;
-      if (isNavigationButton(event)) return event.preventDefault();
-      isDragKnown = true;
-      awaySince = 0; // a click here means that typing is for this page again
-      pressed = time(event);
-      report('quib:input', 'mouseDown', { button: event.button, ...whatLiesThere(event) }, time(event));
-    },
-    first,
-  );
+  const hearPress = (event: MouseEvent) => {
+    if (!event.isTrusted) return;
+    if (isNavigationButton(event)) return event.preventDefault();
+    isDragKnown = true;
+    awaySince = 0; // a click here means that typing is for this page again
+    pressed = time(event);
+    report('quib:input', 'mouseDown', { button: event.button, ...whatLiesThere(event) }, time(event));
+  };
+  addEventListener('mousedown', hearPress, first);
+  globalThis.quibHearPress = hearPress;
   addEventListener(
     'mousemove',
     ({ isTrusted, buttons }) => {

@@ -16,10 +16,14 @@ const run: PageScripts['player-controls'] = (number) => {
   const player = globalThis.quibApproached!.get(number)!;
   const controls = globalThis.quibControls!;
   globalThis.quibApproached!.delete(number);
-  for (const control of controls.querySelectorAll<HTMLElement>('*'))
+  for (const control of controls.querySelectorAll<HTMLElement>('*')) {
     control.addEventListener('keydown', (event) => {
       if (event.target === control) globalThis.quibHearKey?.(event);
     });
+    control.addEventListener('mousedown', (event) => {
+      if (event.target === control) globalThis.quibHearPress?.(event);
+    });
+  }
   controls.querySelector(FLOAT)?.addEventListener('click', async () => {
     const sent = await sendFilm(player as HTMLVideoElement).catch(() => null); // the main process explains why picture-in-picture failed
     const answer = await quibHost.invoke(FLOAT_PRESSED, sent?.offer ?? null);
