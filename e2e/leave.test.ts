@@ -473,6 +473,26 @@ test('text that the page saved itself causes no prompt, unless its server reject
   await asksToLeave(frame, 'Reload');
 });
 
+test('text that the page saves after the user has signed in again above it causes no prompt', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await page.run(`document.body.innerHTML = '<div id=text contenteditable>-</div><iframe></iframe>';
+    document.querySelector('iframe').srcdoc = '<form><input id=name><input id=word type=password></form>'; 0`);
+  const field = (id: string) => `document.querySelector('iframe').contentDocument?.querySelector('#${id}')`;
+  await page.click('#text');
+  await page.type('Dear tax office, the form is on its way');
+  await page.until(field('word'));
+  await page.run(`${field('name')}.focus()`);
+  await page.type('adalovelace');
+  await page.press('Tab');
+  await page.type('secret');
+  await page.run("document.querySelector('iframe').remove()");
+  await page.run("fetch('/status?code=200', { method: 'POST', body: text.textContent }).then(() => 0)");
+  await frame.press('Control+r');
+  await page.until("!document.querySelector('#text')");
+});
+
 test('a recording is not lost without a question, unless the page has saved it', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

@@ -27,6 +27,7 @@ export class Keeper {
   readonly #watched = new WeakSet<Document>();
   /** Whether the text in a place may be kept, decided when the user began to type there. */
   readonly #isKept = new WeakMap<Place, boolean>();
+  readonly #isForLogin = new WeakMap<Place, boolean>();
   #told = '[]';
   #activeAt = 0;
   #writtenAt = 0;
@@ -75,7 +76,7 @@ export class Keeper {
       for (const name of TYPED) one.addEventListener(name, this.#noteTyped, { capture: true, passive: true });
     }
     for (const place of written().keys()) {
-      if (this.#isKept.has(place)) continue;
+      if (this.#isKept.has(place) || this.#isInLogin(place)) continue;
       this.#touch(place);
       this.#writtenAt = performance.now(); // text that was just restored, and that the page can't have saved before
     }
@@ -94,7 +95,8 @@ export class Keeper {
   #hear = (event: Event) => {
     if (!event.isTrusted) return;
     const place = placeOf(event.composedPath()[0]);
-    if (event.type.endsWith('input') || (place && GIVEN.some((name) => name === event.type))) {
+    const isWritten = event.type.endsWith('input') || (place && GIVEN.some((name) => name === event.type));
+    if (isWritten && !this.#isInLogin(place)) {
       this.#writtenAt = performance.now();
       if (place) this.#touch(place);
     }
@@ -102,14 +104,23 @@ export class Keeper {
   };
 
   #noteTyped = (event: Event) => {
-    const words = event.isTrusted ? wordsOf(event) : '';
+    const isWritten = event.isTrusted && !this.#isInLogin(placeOf(event.composedPath()[0]));
+    const words = isWritten ? wordsOf(event) : '';
     const isBreak = words === '\n' && this.#typed.at(-1)?.words === words;
     if (words && !isBreak) this.#typed = [...this.#typed.slice(1 - MOST_TYPED), { at: performance.now(), words }];
   };
 
   #touch(place: Place): void {
-    this.#last = place;
+    if (!this.#isInLogin(place)) this.#last = place;
     this.#mayKeep(place);
+  }
+
+  /** Sites ask for a new login above what someone is writing. What is typed there is never in what they save afterward. */
+  #isInLogin(place: Place | null): boolean {
+    if (!place) return false;
+    const isIn = this.#isForLogin.get(place) ?? (place.matches('[type=password]') || isOfLogin(place));
+    this.#isForLogin.set(place, isIn);
+    return isIn;
   }
 
   #mayKeep(place: Place): boolean {
