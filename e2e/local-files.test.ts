@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { Page } from './harness/page.ts';
+import { noted, openTab, Page, until } from './harness/page.ts';
 import { wav } from './sites/files.ts';
 
 test('a file opened at startup can load files next to it, but nothing else on this computer', async () => {
@@ -95,6 +95,23 @@ test('a local page can write into an empty frame of its own, like an editor, but
   await page.until("document.title.endsWith('recipes.html')");
   app.launch(['other.html']);
   await (await app.tab('other.html')).until("document.title === 'Dough'");
+});
+
+test('a local file is shown at the same place after its tab slept', async () => {
+  await using app = await startApp({ start: false });
+  writeFileSync(join(app.home, 'long.md'), 'line\n'.repeat(2000));
+  await app.start(['long.md']);
+  const frame = await app.window();
+  const file = await app.tab('long.md');
+  await file.until("document.readyState === 'complete'");
+  await file.run('scrollTo(0, 5000)');
+  await noted(frame, file);
+  await openTab(frame, 'alpha.test/page?title=Other');
+  await app.tab('title=Other');
+  await frame.press('Control+Shift+H');
+  await until(async () => !(await app.tabs()).some((url) => url.includes('/long.md')), 'sleep');
+  await frame.click('.tab:not(.active)');
+  await (await app.tab('long.md')).until('scrollY === 5000');
 });
 
 test('only the user can open local files, never a page', async () => {

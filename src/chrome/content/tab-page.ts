@@ -1,4 +1,5 @@
 /** One tab's page: its frame in the content card, the engine's view in it, and its back and forward history. */
+import { toEngineAddress } from '../../shared/own-address.ts';
 import type { Past } from '../../shared/past.ts';
 import type { PaneRect } from '../../shared/split.ts';
 import { paneFrameCss } from '../../shared/split.ts';
@@ -300,7 +301,7 @@ export class TabPage {
   async restore({ url, scroll, form, isEngines }: PendingRestore): Promise<void> {
     // By the time the script runs, the tab may show another page.
     const run = (script: string) =>
-      this.view.run(`location.href === ${JSON.stringify(url)} && ${script}`).catch(() => {});
+      this.view.run(`location.href === ${JSON.stringify(toEngineAddress(url))} && ${script}`).catch(() => {});
     if (form) await run(buildClosedFormRestoreScript(form));
     if (scroll) await run(`${isEngines ? `${HAS_LOST_PLACE} && ` : ''}${scrollScript(scroll)}`);
   }

@@ -2,6 +2,7 @@
  * Keeps track of how far a page is scrolled and what its forms contain. The page is asked once and answers when something has changed,
  * so a page that nobody touches costs nothing.
  */
+import { fromEngineAddress } from '../../shared/own-address.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { noteOwnLink } from '../state/own-links.ts';
 import { buildClosedFormCaptureScript } from './closed-form-state.ts';
@@ -23,10 +24,11 @@ export function watchPage(
       for (let last = ''; turn === current; ) {
         const sample = (await view.run(sampleScript(last))) as Sample | null;
         if (turn !== current || !sample) return;
-        if (!last && sample.isOwnLink) noteOwnLink(tabId, sample.url, 'same');
+        const url = fromEngineAddress(sample.url);
+        if (!last && sample.isOwnLink) noteOwnLink(tabId, url, 'same');
         last = JSON.stringify(sample);
-        history.recordTabScroll(tabId, sample.url, sample.scroll);
-        history.recordTabFormState(tabId, sample.url, sample.form);
+        history.recordTabScroll(tabId, url, sample.scroll);
+        history.recordTabFormState(tabId, url, sample.form);
       }
     } catch {
       /* the page went away; the next one starts anew */
