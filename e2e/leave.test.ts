@@ -458,6 +458,11 @@ test('text that the page saved itself causes no prompt, unless its server reject
   await write('Saved');
   await page.until("text.textContent === ''");
 
+  await page.run("location.href = '/editor?method=PATCH'");
+  await page.until("location.search && document.readyState === 'complete'");
+  await write('Saved');
+  await page.until("text.textContent === ''");
+
   await page.click('#text');
   await page.run("open('/editor?popup'); 0");
   const popup = await app.tab('?popup');

@@ -322,7 +322,7 @@ export const pages: Record<string, Page> = {
   },
   '/editor': {
     about:
-      'Sends its text after each pause to a server that answers with the status ?code=, and looks at nothing else; begins with ?text=',
+      'Sends its text after each pause with ?method= to a server that answers with the status ?code=, and looks at nothing else; begins with ?text=',
     body: ({ url }) =>
       `<div id="text" contenteditable aria-label="Text" style="border: 1px solid; min-height: 4em">${url.searchParams.get('text') ?? ''}</div><p id="said"></p>
       <script>let pause;
@@ -330,7 +330,7 @@ export const pages: Record<string, Page> = {
           said.textContent = '';
           clearTimeout(pause);
           pause = setTimeout(async () => {
-            const { ok } = await fetch('/status?code=${number(url, 'code', 200)}', { method: 'POST', body: text.innerHTML });
+            const { ok } = await fetch('/status?code=${number(url, 'code', 200)}', { method: '${url.searchParams.get('method') === 'PATCH' ? 'PATCH' : 'POST'}', body: text.innerHTML });
             said.textContent = ok ? 'Saved' : 'Not saved';
           }, 200);
         };</script>`,

@@ -54,7 +54,7 @@ export function watchSent(
     if (type === 'beforerequest') {
       // A redirect repeats the same request and may turn it into a read-only one.
       if (sent || ONLY_ASKS.test(request.method)) return;
-      const content = frameId <= 0 ? contentOf(request.body) : isOwn(request.url) ? UNKNOWN : FOREIGN;
+      const content = frameId <= 0 ? contentOf(request) : isOwn(request.url) ? UNKNOWN : FOREIGN;
       underway.set(request.id, { at: sharedTime(), hasFile, ...content });
       return;
     }
@@ -110,7 +110,8 @@ function holdsFile(body?: Body): boolean {
   return size >= LARGE || FILE.test(textIn(parts.filter((part) => part !== undefined)) ?? '');
 }
 
-function contentOf(body?: Body): Pick<Sent, 'text' | 'size'> {
+function contentOf({ method, body }: Told['request']): Pick<Sent, 'text' | 'size'> {
+  if (method === 'PATCH') return UNKNOWN; // the engine only reports what POST and PUT contain (seen in 156)
   if (body?.formData) {
     const text = Object.values(body.formData).flat().join('\n');
     return { text: text.length > LONGEST_TEXT ? null : text, size: text.length };
