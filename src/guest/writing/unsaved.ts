@@ -2,6 +2,7 @@
 import type { WrittenField } from '../../shared/writing.ts';
 import { ownDocuments, setValue } from '../passwords/fields.ts';
 import { report } from '../report.ts';
+import { isInSight } from './cells.ts';
 import { allPlaces, BOX, find, valueOf } from './places.ts';
 import { FORM_TEXT, isInStorage } from './stored.ts';
 import { type Place, textOf, written } from './written.ts';
@@ -40,13 +41,17 @@ export function fitting(fields: WrittenField[]): number[] {
 function placeFor(field: WrittenField, all: Place[]): Place | null {
   const { value, before } = field;
   const place = value === undefined ? null : find(field, all);
-  if (!place || place.matches(':disabled, [readonly]')) return null;
+  if (!place || place.matches(':disabled, [readonly]') || !isSeen(place)) return null;
   const now = valueOf(place);
   if (place.matches(BOX)) return now !== value && !written().has(place) ? place : null;
   if (place.matches('select'))
     return now !== value && !written().has(place) && isUnchosen(place as HTMLSelectElement) ? place : null;
   return now === '' || (now === before && !written().has(place)) ? place : null;
 }
+
+/** Text in a closed form would come up when the user answers someone else there. Boxes may be drawn by their labels. */
+const isSeen = (place: Place): boolean =>
+  isInSight(place) || (place.matches(BOX) && [...((place as HTMLInputElement).labels ?? [])].some(isInSight));
 
 const isUnchosen = ({ options, selectedIndex }: HTMLSelectElement): boolean =>
   selectedIndex <= 0 || options[selectedIndex]!.defaultSelected;
