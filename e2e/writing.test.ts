@@ -122,6 +122,11 @@ test('text that is offered stays until it is answered, on all pages of its site,
   await frame.click('.trouble.crashed button');
   await offers(frame, 'Ann pays late');
   const again = await app.tab('/letter');
+  const canRestore = (can: boolean) => frame.until(`${NOTICE}.innerText.includes('Restore') === ${can}`);
+  await again.run('note.hidden = true; 0');
+  await canRestore(false); // nobody would see it there, and it could come up in the reply to someone else
+  await again.run('note.hidden = false; 0');
+  await canRestore(true);
   await again.run("note.oninput = () => { note.oninput = null; setTimeout(() => { note.value = ''; }); }; 0"); // as scripts do that start late
   await frame.click('text=Restore');
   await frame.until("!document.querySelector('.unsaved')");
@@ -157,6 +162,12 @@ test('rich text that was left is offered on return, and no more once the page wa
   await offers(frame, 'Dear Ada, how are you?');
   await frame.click('.unsaved [aria-label="Discard"]');
   const again = await app.tab('/letter');
+  await again.click('#text');
+  await again.type('Dear Eve, how are you?');
+  await isKept(again);
+  await again.run('location.href = location.pathname'); // such as a link to the cart, in the cart
+  await offers(frame, 'Dear Eve, how are you?');
+  await frame.click('.unsaved [aria-label="Discard"]');
   await again.click('#text');
   await again.type('Dear Ben, how are you?');
   await isKept(again);

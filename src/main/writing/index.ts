@@ -203,7 +203,7 @@ function follow(context: ShellWindowContext, page: Contents): void {
     const wasRefused = answered.refused > Math.max(answered.taken, typings.get(page)?.at ?? 0);
     if (answer === 'refused' && (isSent || isCut || wasRefused)) last.keep(letter, { isLeft: false });
     else if (isSent) forgetSent(letter);
-    void offer(context, below.get(page) ?? page);
+    void offer(context, below.get(page) ?? page, answer === 'taken'); // the link may have led to the page itself
   };
   const forgetSent = (letter: Letter) => {
     const fields = letter.fields.filter(({ isAside }) => isAside);
