@@ -300,8 +300,10 @@ export class TabPage {
   /** Restores form values and scroll position. The form comes first, since filling it may scroll the page. */
   async restore({ url, scroll, form, isEngines }: PendingRestore): Promise<void> {
     // By the time the script runs, the tab may show another page.
-    const run = (script: string) =>
-      this.view.run(`location.href === ${JSON.stringify(toEngineAddress(url))} && ${script}`).catch(() => {});
+    const isHere = url.startsWith('file://') // which the engine shows at an address of its own
+      ? `location.href.endsWith(${JSON.stringify(url.slice('file://'.length))})`
+      : `location.href === ${JSON.stringify(toEngineAddress(url))}`;
+    const run = (script: string) => this.view.run(`${isHere} && ${script}`).catch(() => {});
     if (form) await run(buildClosedFormRestoreScript(form));
     if (scroll) await run(`${isEngines ? `${HAS_LOST_PLACE} && ` : ''}${scrollScript(scroll)}`);
   }
