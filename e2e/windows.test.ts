@@ -237,3 +237,19 @@ test.each([
   await expect.poll(isOpen, SOON).toBe(false);
   await expect.poll(tabs, SOON).toBe(before + more);
 });
+
+test('a double-click that closes a window leaves the one below it open', async () => {
+  await using app = await startApp();
+  const frame = await app.window();
+  // However slow this machine is, the second press comes in time.
+  await frame.run(
+    '{ const later = setTimeout; window.setTimeout = (run, ms, ...rest) => later(run, ms === 500 ? 1e6 : ms, ...rest); }',
+  );
+  await frame.press('Control+n');
+  const place = await (await app.window(1)).find('[aria-label="Close"]');
+  await (await app.window(1)).click(place);
+  await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);
+  await frame.click(place);
+  await frame.until("!document.querySelector('.second-press')"); // it has caught the press
+  expect(await app.windows()).toHaveLength(1);
+});

@@ -20,6 +20,8 @@ export const windowCommands: Commands = {
     return null;
   },
   'window-close': ({ shell, win }) => {
+    // Many people double-click everything, which would close the next window too.
+    for (const other of shell.windows.all()) if (other !== win) shell.contextOf(other)?.send('vantle:chosen');
     void closeWindow(shell, win);
     return null;
   },
