@@ -94,7 +94,7 @@ test('a tab can be found and grouped using only the keyboard', async () => {
   await frame.press('Enter');
   await frame.until("document.querySelector('.tab.active .row-title').textContent === 'Reading'");
   await frame.press('ContextMenu');
-  await frame.until("document.querySelector('[data-id=context-menu]')");
+  await frame.until("document.activeElement.closest('[data-id=context-menu]')");
   await frame.type('create');
   await frame.press('Enter');
   await frame.until("document.activeElement.matches('[data-id=group-dialog] input')");
