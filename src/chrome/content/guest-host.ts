@@ -4,7 +4,7 @@
  */
 import type { LeaveWord } from '../../shared/bridge/windows.ts';
 import { pastOf } from '../../shared/past.ts';
-import { pastTime, sharedTime } from '../../shared/press-time.ts';
+import { pastTime } from '../../shared/press-time.ts';
 import { paneRect } from '../../shared/split.ts';
 import { ask, tell } from '../host/vantle.ts';
 import { isPutAway, isSaved } from '../state/saved-tab.ts';
@@ -142,7 +142,6 @@ export class GuestHost {
       subscribeDockStatus(() => this.#checkQuestions()),
       vantle.onMediaPlayback((entries) => setDockMedia(entries ?? [], this.#contentIds())),
       () => removeEventListener('pointerdown', notePress, true),
-      () => removeEventListener('pointerdown', this.#notePane, true),
       () => removeEventListener('mousedown', leaveKeyboard),
       () => removeEventListener('beforeunload', this.#objectTo),
       followFilm(pages.all, ({ tabId }) => store.dispatch(selectTab(dockOf(store.getState()), tabId))),
@@ -150,7 +149,6 @@ export class GuestHost {
       () => clearInterval(pulse),
     );
     addEventListener('pointerdown', notePress, true); // before the clicked tab becomes active
-    addEventListener('pointerdown', this.#notePane, true);
     addEventListener('mousedown', leaveKeyboard);
     addEventListener('beforeunload', this.#objectTo);
     this.#follow();
@@ -471,11 +469,6 @@ export class GuestHost {
     if (isMeant) this.#turns.push({ at: now, from: activeTabId });
     if (next !== activeTabId) store.dispatch(selectTab(dockOf(store.getState()), next));
   }
-
-  /** What lies over a page, such as the card of one that failed, chooses its half. */
-  #notePane = ({ target, timeStamp }: PointerEvent): void => {
-    if (target instanceof Element && target.closest('.content-card')) this.#keyboard.leftAt = sharedTime(timeStamp);
-  };
 
   /** A full-screen page that closes or is hidden must leave full screen. */
   #endLostFullscreen({ fullscreenTabId }: ChromeState): void {
