@@ -1,5 +1,6 @@
 import type { TimedKey } from '../shared/page-key.ts';
 import type { FirstPage, WindowIdentity } from '../shared/records.ts';
+import type { DragPlace } from '../shared/guest-wire.ts';
 import type { Contents } from './contents.ts';
 import type { Source } from './events.ts';
 import type { Session } from './session.ts';
@@ -38,6 +39,8 @@ export type WindowEvents = {
   'close-refused': [reloads: boolean];
   /** An address that the engine would have opened in its own window: a link in the chrome page, or one dropped on it. */
   'open-url': [string];
+  /** Where the window can be dragged now. Each place adds to those before it or is taken out of them. */
+  'drag-places': [DragPlace[], ownPage: Contents];
 };
 
 /** All properties are mirrored, and keep their last values after the window is gone. */
@@ -136,6 +139,4 @@ export interface Windows extends Source<{ opened: [Window]; 'focus-changed': [Wi
   ofContents(id: number): Window | null;
   /** The pointer in screen coordinates, or null if the desktop does not reveal it. */
   cursor(): Promise<Point | null>;
-  /** Keeps right clicks on this part of the window from the engine, if the desktop can; null ends that. */
-  keepRightClicks(window: Window, place: Rect | null): void;
 }

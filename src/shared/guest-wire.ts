@@ -13,6 +13,10 @@ export const GUEST_NAME = 'quib-guest:';
 export const AWAY = 'quib-away:';
 /** The state of the window around the chrome page may have changed. */
 export const WINDOW_CHANNEL = 'quib:window';
+/** Where the page of a window lets the user drag the window. */
+export const DRAG_PLACES = 'quib:drag-places';
+/** Whether it can be dragged there; then x, y, width and height in pixels of the screen, from the window's corner. */
+export type DragPlace = [isDragged: boolean, x: number, y: number, width: number, height: number];
 /** The event in the window's document that signals that the frame can receive keys. */
 export const HEARS_KEYS = 'quib:hears-keys';
 /** The event that answers it: brings the keys that reached the window before. */

@@ -1,7 +1,6 @@
 import { host } from '#host';
 import { Menu, Minus, Square, X } from 'lucide-react';
-import { useEffect, useRef } from 'react';
-import { effectiveSide, isChromeFlush } from '../../shared/chrome-config.ts';
+import { effectiveSide } from '../../shared/chrome-config.ts';
 import { brandmarkRef } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import type { Dispatch } from '../state/types.ts';
@@ -17,33 +16,11 @@ export function openQuibMenu(dispatch: Dispatch, isOpen: boolean): void {
 export function TitleBar() {
   const side = useStore(effectiveSide);
   return (
-    <div ref={useTitleRow(side)} className={`title-bar ${side}`}>
+    <div className={`title-bar ${side}`}>
       {host.phone ? <CloseDrawer /> : <WindowControls />}
       <BrandButton wordmark side={side} />
     </div>
   );
-}
-
-/** Reports where the row is while nothing else can be there: the desktop then keeps right clicks on it from the engine. */
-function useTitleRow(side: 'left' | 'right') {
-  const row = useRef<HTMLDivElement>(null);
-  const isCovered = useStore(isChromeFlush);
-  useEffect(() => {
-    const { desktop } = host;
-    if (!desktop || isCovered) return;
-    const size = new ResizeObserver(() => {
-      const { x, y, width, height } = row.current!.getBoundingClientRect();
-      const [left, top] = [(outerWidth - innerWidth) / 2 + x, (outerHeight - innerHeight) / 2 + y]; // inside the engine's edge
-      const place = [left, top, width, height].map((length) => Math.round(length * devicePixelRatio));
-      desktop.tell('title-row', { place });
-    });
-    for (const element of [row.current!, document.documentElement]) size.observe(element);
-    return () => {
-      size.disconnect();
-      desktop.tell('title-row', { place: null });
-    };
-  }, [isCovered, side]);
-  return row;
 }
 
 const CloseDrawer = () => (

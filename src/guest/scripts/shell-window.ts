@@ -18,6 +18,7 @@ import { pageKey, passedOn } from '../../shared/page-key.ts';
 import { sharedTime } from '../../shared/press-time.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { reportContextMenu } from '../context-menu.ts';
+import { reportDragPlaces } from '../drag-places.ts';
 import { installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
 import { replaceTypedWords } from '../typed-word.ts';
@@ -32,6 +33,7 @@ const run: PageScripts['shell-window'] = (windowKeys) => {
   replaceTypedWords();
   lendPort();
   watchWindow();
+  reportDragPlaces();
   lieUnderQuestions();
   if (windowKeys) keepEarlyKeys(); // pages of other programs listen right away
   addEventListener('load', paintEdge);

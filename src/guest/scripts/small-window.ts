@@ -5,6 +5,7 @@ import { correctTime, pageKey, passedOn, type TimedKey } from '../../shared/page
 import { type PageScripts, SMALL_WINDOW, type SmallWindowScript } from '../../shared/page-scripts.ts';
 import { TextElsewhere } from '../../shared/text-elsewhere.ts';
 import { sharedTime } from '../../shared/press-time.ts';
+import { reportDragPlaces } from '../drag-places.ts';
 import { installHost } from '../host.ts';
 
 /** Shortcuts of text fields, the only ones of the engine's that we allow here. */
@@ -12,6 +13,7 @@ const EDITS = ['a', 'c', 'v', 'x', 'y', 'z', 'ArrowLeft', 'ArrowRight', 'Backspa
 
 const run: PageScripts['small-window'] = ({ title, body, style, theme, manner, isAwaited, asksToClose }) => {
   installHost();
+  reportDragPlaces();
   const send: Parameters<SmallWindowScript>[0] = (channel, ...args) => quibHost.send(SMALL_WINDOW, channel, ...args);
   const on: Parameters<SmallWindowScript>[1] = (channel, listener) =>
     void quibHost.on(SMALL_WINDOW, (called, ...args) => {

@@ -19,7 +19,7 @@ import { createSystem } from '../../platform/desktop/system.ts';
 import { createTheme, type DesktopTheme } from '../../platform/desktop/theme.ts';
 import { createTray } from '../../platform/desktop/tray.ts';
 import { createParents, hideWindow } from '../../platform/desktop/window-parents.ts';
-import { createRightClickGuard } from '../../platform/desktop/right-clicks.ts';
+import { keepRightClicks } from '../../platform/desktop/right-clicks.ts';
 import { xServerOf } from '../../platform/desktop/x-server.ts';
 import type { Display, Platform, SavePdf, Secrets, SmallWindowOptions } from '../../platform/index.ts';
 import { readBytes, readJson, writeFileAtomic, writeJsonAtomic } from '../base/files.ts';
@@ -103,8 +103,8 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   // X11 has one scale for all displays.
   const windows = Object.assign(chromium.windows, {
     cursor: createPointer(() => displays.all()[0]?.scale ?? 1, xServer),
-    keepRightClicks: createRightClickGuard(xServer),
   });
+  if (xServer) windows.on('opened', (window) => keepRightClicks(xServer, window));
   const nameParent = createParents(xServer);
   const openSmall = async (small: SmallWindowOptions) => {
     const isQuiet = small.manner === 'quiet' && xServer !== null;

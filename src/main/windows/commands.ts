@@ -14,11 +14,6 @@ export const windowCommands: Commands = {
     else win.maximize();
     return null;
   },
-  'title-row': ({ shell, win }, { place }) => {
-    const [x, y, width, height] = Array.isArray(place) ? place.map(Number) : [];
-    shell.platform.windows.keepRightClicks(win, height ? { x: x!, y: y!, width: width!, height } : null);
-    return null;
-  },
   'window-close': ({ shell, win }) => {
     // Many people double-click everything, which would close the next window too.
     for (const other of shell.windows.all()) if (other !== win) shell.contextOf(other)?.send('vantle:chosen');

@@ -1,7 +1,7 @@
 /** Desktop windows: each is one page of the installed app, opened one after another. */
 
 import { setTimeout as delay } from 'node:timers/promises';
-import { type GuestRequest, WINDOW_CHANNEL } from '../../shared/guest-wire.ts';
+import { DRAG_PLACES, type DragPlace, type GuestRequest, WINDOW_CHANNEL } from '../../shared/guest-wire.ts';
 import { HOST_WORLD } from '../../shared/host-wire.ts';
 import { SMALL_WINDOW } from '../../shared/page-scripts.ts';
 import type { Contents } from '../contents.ts';
@@ -108,6 +108,11 @@ export class EngineWindows
       WINDOW_CHANNEL,
       'chrome',
       ({ contents }) => void (contents.window as EngineWindow).refresh().catch(() => {}),
+    );
+    channels.listen(
+      DRAG_PLACES,
+      ({ contents, frame }) => frame.top && (contents.window as EngineWindow | null)?.frame === contents,
+      ({ contents }, places) => (contents.window as EngineWindow).emit('drag-places', places as DragPlace[], contents),
     );
   }
 
@@ -487,7 +492,6 @@ export class EngineWindows
   async cursor(): Promise<Point | null> {
     return null;
   }
-  keepRightClicks(): void {}
 }
 
 const screenOf = ({ frame }: EngineWindow): Promise<Rect> =>

@@ -1,31 +1,44 @@
 /**
- * A right click on the row that moves a window opens the engine's own menu, with commands for our own page and a list of the pages of all
+ * A right click on a place that moves a window opens the engine's own menu, with commands for our own page and a list of the pages of all
  * accounts. On X11, Chromium 156 has no setting for that, and the switch that removes the menu also removes the notice that tells how to
  * leave full screen.
  */
-import type { Rect, Window } from '../window.ts';
+import type { Contents } from '../contents.ts';
+import type { DragPlace } from '../../shared/guest-wire.ts';
+import type { Window } from '../window.ts';
 import { find } from './window-parents.ts';
 import type { XServer } from './x-server.ts';
 
-const nothing = () => {};
-
-/** `place` is in pixels of the screen, from the corner of the window. The last one given counts, and null ends it. */
-export function createRightClickGuard(
-  server: (() => Promise<XServer>) | null,
-): (window: Window, place: Rect | null) => void {
-  const ids = new WeakMap<Window, Promise<number | null>>();
-  const ends = new WeakMap<Window, Promise<() => void>>();
-  const guard = async (window: Window, place: Rect | null, last: Promise<() => void> | undefined) => {
-    (await last)?.();
-    if (!place || !server) return nothing;
-    const open = await server();
-    const search = ids.get(window) ?? find(open, window);
-    ids.set(window, search);
-    const id = await search;
-    return id === null ? nothing : open.takeRightClicks(id, place);
+/** Keeps these clicks from the engine in this window, from now until it closes. */
+export function keepRightClicks(open: () => Promise<XServer>, window: Window): void {
+  let shield: number | null = null;
+  let wanted: { places: DragPlace[]; frame: Contents } | null = null;
+  let isWorking = false;
+  const work = async () => {
+    if (isWorking) return;
+    isWorking = true;
+    try {
+      while (wanted) {
+        const { places, frame } = wanted;
+        const server = await open();
+        // If the engine was started again, the window is another one to the desktop.
+        if (shield === null || !(await server.isThere(shield))) {
+          const id = await find(server, { contents: frame });
+          if (id === null) return; // not shown yet
+          shield = await server.shieldFromRightClicks(id);
+        }
+        await server.shape(shield, places);
+        if (wanted.places === places) wanted = null;
+      }
+    } catch {
+      // just closed, or the desktop has no such server
+    } finally {
+      isWorking = false;
+    }
   };
-  return (window, place) => {
-    const end = guard(window, place, ends.get(window)).catch(() => nothing); // just closed, or the desktop has no such server
-    ends.set(window, end);
-  };
+  window.on('drag-places', (places, frame) => {
+    wanted = { places, frame };
+    void work();
+  });
+  for (const shown of ['show', 'focus', 'restore'] as const) window.on(shown, () => void work());
 }

@@ -7,7 +7,7 @@ const LOOKS = 40;
 const LOOK_MS = 25;
 
 /** Only its title identifies our window among the desktop's. So the title briefly contains an invisible marker. */
-export async function find(server: XServer, { contents }: Window): Promise<number | null> {
+export async function find(server: XServer, { contents }: Pick<Window, 'contents'>): Promise<number | null> {
   const mark = Array.from({ length: 24 }, () => (Math.random() < 0.5 ? '\u200b' : '\u200c')).join('');
   try {
     for (let looks = 0; looks < LOOKS; looks++) {

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { connect, type Socket } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { Point, Rect } from '../window.ts';
+import type { Point } from '../window.ts';
 
 type Env = Record<string, string | undefined>;
 type Answer = { resolve(answer: Buffer): void; reject(error: Error): void };
@@ -20,6 +20,18 @@ const INPUT_ONLY = 2;
 const RIGHT_BUTTON = 3;
 const ANY_KEYS = 0x8000;
 const ASYNCHRONOUS = 0x0101;
+const LARGEST = 0x7fff;
+const SHAPE_RECTANGLES = 1;
+const [SET, ADD, TAKE_OUT] = [0, 1, 3];
+
+const pair = (low: number, high: number) => (low & 0xffff) | (high << 16);
+
+function named(name: string): Buffer {
+  const text = Buffer.alloc(4 + Math.ceil(name.length / 4) * 4);
+  text.writeUInt16LE(name.length);
+  text.write(name, 4);
+  return text;
+}
 
 /** Null if there is no local X server. After a failure, the next call tries again. */
 export function xServerOf(env: Env = process.env): (() => Promise<XServer>) | null {
@@ -69,6 +81,7 @@ export class XServer {
   readonly #waiting = new Map<number, Answer>();
   readonly #names = new Map<string, Promise<number>>();
   #requests = 0;
+  #shapeRequests: Promise<number> | null = null;
 
   private constructor(socket: Socket, root: number, firstWindow: number) {
     this.#socket = socket;
@@ -151,16 +164,43 @@ export class XServer {
   }
 
   /**
-   * Keeps right clicks from a part of a window, with an invisible window that lets everything else through. It closes with that window, or
-   * if the returned function is called.
+   * Puts an invisible window over another one and closes it with that. Where it has a shape, it keeps right clicks from the other one, and
+   * lets everything else through.
    */
-  takeRightClicks(window: number, { x, y, width, height }: Rect): () => void {
+  async shieldFromRightClicks(window: number): Promise<number> {
+    const shapes = await this.#shapes();
     const shield = ++this.#lastWindow;
-    const pair = (low: number, high: number) => (low & 0xffff) | (high << 16);
-    this.#send(1, [shield, window, pair(x, y), pair(width, height), pair(0, INPUT_ONLY), 0, 0]);
+    this.#send(1, [shield, window, 0, pair(LARGEST, LARGEST), pair(0, INPUT_ONLY), 0, 0]);
+    this.#send(shapes, [SET, shield, 0], SHAPE_RECTANGLES); // none so far
     this.#send(28, [shield, pair(0, ASYNCHRONOUS), 0, 0, pair(RIGHT_BUTTON, ANY_KEYS)]);
     this.#send(8, [shield]);
-    return () => void this.#send(4, [shield]);
+    return shield;
+  }
+
+  /** Each part is added to those before it, or taken out of them. */
+  async shape(
+    window: number,
+    parts: [isAdded: boolean, x: number, y: number, width: number, height: number][],
+  ): Promise<void> {
+    const shapes = await this.#shapes();
+    this.#send(shapes, [SET, window, 0], SHAPE_RECTANGLES);
+    for (const [isAdded, x, y, width, height] of parts)
+      this.#send(shapes, [isAdded ? ADD : TAKE_OUT, window, 0, pair(x, y), pair(width, height)], SHAPE_RECTANGLES);
+  }
+
+  isThere(window: number): Promise<boolean> {
+    return this.#ask(14, [window]).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  /** The number that requests about shapes have on this server. */
+  async #shapes(): Promise<number> {
+    this.#shapeRequests ??= this.#ask(98, named('SHAPE')).then((answer) => answer[9]!);
+    const number = await this.#shapeRequests;
+    if (number === 0) throw new Error('The X server has no shaped windows');
+    return number;
   }
 
   async #property(window: number, name: number): Promise<Buffer> {
@@ -169,10 +209,7 @@ export class XServer {
   }
 
   #number(name: string): Promise<number> {
-    const text = Buffer.alloc(4 + Math.ceil(name.length / 4) * 4);
-    text.writeUInt16LE(name.length);
-    text.write(name, 4);
-    const known = this.#names.get(name) ?? this.#ask(16, text).then((answer) => answer.readUInt32LE(8));
+    const known = this.#names.get(name) ?? this.#ask(16, named(name)).then((answer) => answer.readUInt32LE(8));
     this.#names.set(name, known);
     return known;
   }
@@ -183,9 +220,9 @@ export class XServer {
     });
   }
 
-  #send(kind: number, details: number[] | Buffer): number {
+  #send(kind: number, details: number[] | Buffer, more = 0): number {
     const rest = Array.isArray(details) ? Buffer.from(new Uint32Array(details).buffer) : details;
-    const head = Buffer.from([kind, 0, 0, 0]);
+    const head = Buffer.from([kind, more, 0, 0]);
     head.writeUInt16LE(1 + rest.length / 4, 2);
     this.#socket.write(Buffer.concat([head, rest]));
     this.#requests = (this.#requests + 1) & 0xffff;

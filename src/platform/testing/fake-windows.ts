@@ -273,7 +273,6 @@ export class FakeWindows
   async cursor(): Promise<null> {
     return null;
   }
-  keepRightClicks(): void {}
 }
 
 export class FakePages extends Emitter<{ created: [Contents]; attached: [Contents] }> implements ContentsRegistry {

@@ -39,8 +39,6 @@ export const windowsBridge = {
     >({ from: accountWindows }),
     'remove-closed-window': request<(window: { id: string }) => Done | Refused>({ from: accountWindows }),
     'clear-closed-windows': request<() => Done | Refused>({ from: accountWindows }),
-    /** Where the row is that moves the window: x, y, width and height in pixels of the screen, from the window's corner. */
-    'title-row': request<(row: { place: number[] | null }) => null>({ from: everyWindow }),
     'guest-frames': unanswered(everyWindow),
   },
   events: {

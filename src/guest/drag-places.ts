@@ -1,0 +1,52 @@
+/**
+ * Reports where the page lets the user drag its window. A right click there opens the engine's own menu, unless the desktop keeps such
+ * clicks from it (platform/desktop/right-clicks.ts).
+ */
+import '../shared/quib-host.ts';
+import { DRAG_PLACES, type DragPlace } from '../shared/guest-wire.ts';
+
+/** Many changes come together. A slide in or out lasts longer, and reports its end. */
+const SETTLING_MS = 50;
+
+export function reportDragPlaces(): void {
+  let last = '';
+  let isWaiting = false;
+  const tell = () => {
+    isWaiting = false;
+    const places = findPlaces();
+    if (JSON.stringify(places) === last) return;
+    last = JSON.stringify(places);
+    quibHost.send(DRAG_PLACES, places);
+  };
+  const tellSoon = () => {
+    if (!isWaiting) setTimeout(tell, SETTLING_MS);
+    isWaiting = true;
+  };
+  const attributeFilter = ['class', 'style', 'hidden'];
+  new MutationObserver(tellSoon).observe(document, {
+    subtree: true,
+    childList: true,
+    attributes: true,
+    attributeFilter,
+  });
+  for (const event of ['load', 'resize', 'transitionend', 'scroll']) addEventListener(event, tellSoon, true);
+}
+
+/** As the engine does: in the order of the document, a place that moves the window is added, and one that doesn't is taken out. */
+function findPlaces(): DragPlace[] {
+  const selector = [...document.styleSheets]
+    .flatMap(({ cssRules }) => [...cssRules])
+    .flatMap((rule) =>
+      rule instanceof CSSStyleRule && rule.style.getPropertyValue('app-region') ? rule.selectorText : [],
+    )
+    .join();
+  if (!selector) return [];
+  const [left, top] = [(outerWidth - innerWidth) / 2, (outerHeight - innerHeight) / 2]; // the engine's edge
+  return [...document.querySelectorAll(selector)].flatMap((element) => {
+    const { x, y, width, height } = element.getBoundingClientRect();
+    const style = getComputedStyle(element);
+    if (width === 0 || height === 0 || style.visibility !== 'visible') return [];
+    const place = [left + x, top + y, width, height].map((length) => Math.round(length * devicePixelRatio));
+    return [[style.getPropertyValue('app-region') === 'drag', ...place] as DragPlace];
+  });
+}
