@@ -82,7 +82,7 @@ test.skipIf(noKeyring)(
     };
     await openTab(await desk.window(), 'alpha.test/members');
     const form = await desk.tab('/members/in');
-    let sent = devices.next('cookieUpsert');
+    let sent = devices.change('cookieJar');
     await form.click('#name');
     await form.type('ada\n');
     await form.until("document.title === 'Hello ada'");
@@ -97,10 +97,12 @@ test.skipIf(noKeyring)(
     const own = await visit(desk, 'Hello ada');
 
     // After signing out and quitting right away, the user stays signed out, too.
-    sent = devices.next('cookieUpsert');
+    sent = devices.change('cookieJar');
+    devices.behave('cookieUpsert', { fault: 'lost' });
     await own.click('#out');
     await own.until("document.title === 'Members only'");
     await desk.stop();
+    devices.behave('cookieUpsert');
     await desk.start();
     await sent;
     await openTab(await desk.window(), 'alpha.test/members/in?again');
@@ -112,14 +114,15 @@ test.skipIf(noKeyring)(
     await typed.until("document.title === 'Members only'");
 
     // Incoming changes never discard what the user is typing.
-    sent = devices.next('cookieUpsert');
+    sent = devices.change('cookieJar');
     await again.click('#name');
     await again.type('bob\n');
     await again.until("document.title === 'Hello bob'");
     await sent;
     devices.behave('cookieGetByDomain', { delay: 2000 });
+    const loaded = await typed.run('performance.timeOrigin');
     await typed.run('location.reload()');
-    await typed.until("document.readyState === 'complete' && !document.querySelector('#name').value");
+    await typed.until(`performance.timeOrigin !== ${loaded} && document.readyState === 'complete'`);
     await typed.click('#name');
     await typed.type('mine');
     const isIn = "fetch('/members').then(({ url }) => url.endsWith('/members'))";
@@ -131,13 +134,13 @@ test.skipIf(noKeyring)(
     await openTab(there, 'alpha.test/page?title=Shop');
     const shop = await lap.tab('title=Shop');
     await until(() => shop.run(isIn), 'the sign-in');
-    sent = devices.next('cookieUpsert');
+    sent = devices.change('cookieJar');
     await again.click('#out');
     await sent;
     await shop.run("location.href = '/add'");
     const added = await lap.tab('/add');
     await until(async () => !(await added.run(isIn)), 'the sign-out');
-    sent = devices.next('cookieUpsert');
+    sent = devices.change('cookieJar');
     await again.click('#name');
     await again.type('cid\n');
     await sent;
@@ -156,7 +159,7 @@ test.skipIf(noKeyring)(`deleting a site's data signs out only this device${noKey
   };
   const signIn = async (app: App, name: string) => {
     const form = await open(app, `/members/in?${name}`);
-    const sent = devices.next('cookieUpsert');
+    const sent = devices.change('cookieJar');
     await form.click('#name');
     await form.type(name);
     await form.click('#word');
@@ -204,7 +207,7 @@ test.skipIf(noKeyring)(
     const tab = await site(lap);
     expect(await withPin(lap, tab, "use('ann')")).toEqual({ verified: true, user: 'ann' });
 
-    const gone = lap.service.devices.next('passkeyDelete');
+    const gone = lap.service.devices.change('passkey');
     await tab.run(`QuibNative.invoke('webauthn.delete', { credentialId: '${id}' })`);
     await gone;
     expect(await (await site(desk)).run("make('ben')")).toMatchObject({ verified: true }); // no PIN needed for a while

@@ -1,6 +1,8 @@
 /** The socket between a device and the service. Tests make it misbehave by the name of a request. */
+import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { Socket } from 'node:net';
+import { setImmediate } from 'node:timers/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { type DeviceFrame, NOT_SIGNED_IN, type ServiceFrame, SOCKET_PATH } from '../src/shared/service-socket.ts';
 import { deviceRules } from './devices.ts';
@@ -24,7 +26,6 @@ export class DeviceSockets {
   readonly #answers: Answers;
   readonly #server = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 });
   readonly #behaviours = new Map<string, SocketBehaviour>();
-  readonly #waiting = new Map<string, () => void>();
   readonly #late = new Map<string, () => void>();
   readonly #lines = new Map<WebSocket, string>();
   #documents: Documents | null = null;
@@ -46,8 +47,18 @@ export class DeviceSockets {
     else this.#behaviours.delete(name);
   }
 
-  next(name: string): Promise<void> {
-    return new Promise((resolve) => this.#waiting.set(name, resolve));
+  async change(collection: string): Promise<void> {
+    await new Promise<void>((resolve) => {
+      const stop = this.documents.onChange((change) => {
+        if (change.collection !== collection) return;
+        stop();
+        resolve();
+      });
+    });
+    await setImmediate(); // by now, the devices have been told
+    const lines = [...this.#lines.keys()];
+    for (const line of lines) line.ping(); // answered in order
+    await Promise.allSettled(lines.map((line) => Promise.race([once(line, 'pong'), once(line, 'close')])));
   }
 
   /** While true, devices can't connect, and existing connections are dropped. */
@@ -151,8 +162,6 @@ export class DeviceSockets {
     this.#late.delete(name);
     try {
       const result = await this.#carryOut(name, input, account);
-      this.#waiting.get(name)?.();
-      this.#waiting.delete(name);
       if (fault === 'lost') return line.terminate();
       tell({ answer, result });
       // The account now has new storage. All its devices, including this one, find out when they reconnect.

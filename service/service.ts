@@ -55,8 +55,11 @@ export type Service = {
     /** Overrides how a device request is answered; without a behavior, it works normally again. */
     behave(name: string, behaviour?: SocketBehaviour): void;
     setDown(isDown: boolean): void;
-    /** Resolves after the next request with this name has been carried out; call this before the step that causes it. */
-    next(name: string): Promise<void>;
+    /**
+     * Resolves after something in this collection has changed and all devices have heard of it; call this before the step that causes it.
+     * Requests that a device repeats, such as after quitting before the answer, change nothing.
+     */
+    change(collection: string): Promise<void>;
     /** Deletes everything that accounts have stored. */
     forget(): void;
     /** The last code emailed to this user. Devices request one before steps that must not happen by accident. */
