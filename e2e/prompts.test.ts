@@ -191,6 +191,7 @@ test('an untrusted certificate blocks the page until the user continues, in the 
   expect(await owner.text()).toContain('it is self-signed, or issued by an authority this device does not know');
   await answer(owner, 'Continue');
   await owner.until("document.body.innerText.includes('Behind')");
+  await owner.until("document.querySelector('.tab.active img')?.src.startsWith('data:image/svg')");
 });
 
 test('nobody else can answer for the service, and a network that wants a sign-in can be opened', async () => {

@@ -56,6 +56,8 @@ export interface PageScripts {
   /** `guess`: also look for a manifest at the usual address. */
   'web-manifest': (guess: boolean) => Promise<ManifestFacts>;
   'link-text': (url: string) => string;
+  /** As a data URL. Null for anything that is not an image. */
+  'own-icon': (url: string, maxBytes: number) => Promise<string | null>;
   article: () => Article | NoArticle;
   /** In hidden pages that apps browse. */
   'unseen-page': (order: UnseenOrder) => unknown;
