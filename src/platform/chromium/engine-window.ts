@@ -43,6 +43,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   /** Position and size as requested, whatever the actual ones are. */
   #own: Rect;
   #growth: NodeJS.Timeout | undefined;
+  /** Where a hidden browser window belongs that nobody has maximized yet. */
+  #hiddenPlace: Partial<Rect> | null = null;
 
   constructor(id: number, kind: 'shell' | 'small', bounds: Rect, makePage: (window: Window) => Page) {
     super();
@@ -53,10 +55,13 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   }
 
   /** The engine has shown the window. */
-  async placed(connection: Connection, targetId: string, wanted: Partial<Rect>, isHidden = false): Promise<void> {
+  async placed(connection: Connection, targetId: string, wanted: Partial<Rect>, hidden?: Partial<Rect>): Promise<void> {
     const { windowId, bounds } = await connection.send('Browser.getWindowForTarget', { targetId });
     this.#place = { connection, windowId };
-    if (isHidden && this.kind === 'shell' && !this.visible) return this.refresh(); // the rest would bring it into sight
+    if (hidden && this.kind === 'shell' && !this.visible) {
+      if (!this.#wanted.some(({ windowState }) => windowState === 'maximized')) this.#hiddenPlace = hidden;
+      return this.refresh(); // the rest would bring it into sight
+    }
     const hasPlace = Object.keys(wanted).length > 0;
     // The engine opens a window in the state and place of the last one. A dialog would keep its width, and a maximized window its display.
     const isMaximized = bounds.windowState === 'maximized';
@@ -106,6 +111,9 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     if (this.maximized !== before.maximized) this.emit(this.maximized ? 'maximize' : 'unmaximize');
     if (this.fullscreen !== before.fullscreen) this.emit(this.fullscreen ? 'enter-full-screen' : 'leave-full-screen');
     if (this.minimized) return;
+    const place = this.#hiddenPlace;
+    this.#hiddenPlace = null;
+    if (place && this.maximized) void this.shrink(place).catch(() => {}); // closed meanwhile
     const refused = this.#refused.splice(0);
     if (!this.fullscreen) for (const bounds of refused) this.#change(bounds);
   }
@@ -163,8 +171,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   }
 
   /**
-   * Restores the size of a window that was opened hidden while another one was maximized. The engine opened it in the same state, and
-   * learns its real state from the desktop only when the window is shown.
+   * Restores the size of a window that was opened hidden when the last one was maximized, perhaps before a crash. The engine opened it in the
+   * same state, and learns its real state from the desktop only when the window is shown.
    */
   async shrink(place: Partial<Rect> | null): Promise<void> {
     for (const end = performance.now() + SETTLE_MS; performance.now() < end; await delay(LOOK_MS)) {
@@ -198,6 +206,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     this.#change({ windowState: 'normal' });
   }
   maximize(): void {
+    this.#hiddenPlace = null;
     this.#change({ windowState: 'maximized' });
   }
   unmaximize(): void {

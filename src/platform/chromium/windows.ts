@@ -219,7 +219,7 @@ export class EngineWindows
     this.#watchPage(window, target, startAgain);
     // A page that existed before its window may have crashed meanwhile, and the engine reports that only on request.
     void target.connection.send('Inspector.enable', {}, target.sessionId);
-    await window.placed(target.connection, target.targetId, bounds, !!launch.hidden).catch(() => {}); // closed, or lost with the engine
+    await window.placed(target.connection, target.targetId, bounds, launch.hidden).catch(() => {}); // closed, or lost with the engine
   }
 
   /**
