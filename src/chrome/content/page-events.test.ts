@@ -100,6 +100,17 @@ test('going back to a reloaded page restores its scroll position, but only for t
   expect(view.run).toHaveBeenCalledWith(expect.stringContaining('window.scrollTo(0, 70)'));
 });
 
+test('a page that loads only at the second try, as the first local file does, is still scrolled where it was', () => {
+  const { page, view, tell, arrive } = setUp();
+  page.pendingRestore = { url: a, scroll: { x: 0, y: 70 } };
+  tell('start-loading');
+  tell('load-failed', { code: -105, url: a, mainFrame: true });
+  tell('stop-loading');
+  arrive(a);
+  const where = expect.stringMatching(/^(?!.*back_forward).*scrollTo\(0, 70\)/s); // even if it wasn't a step in the history
+  expect(view.run).toHaveBeenCalledWith(where);
+});
+
 test('a navigating page accepts keys once the new document is drawn', async () => {
   const { page, view, tell, arrive } = setUp();
   arrive(a);

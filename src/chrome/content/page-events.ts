@@ -102,7 +102,8 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
   const stopped = async () => {
     const { failedUrl, pendingRestore } = page;
     const { url } = view;
-    page.failedUrl = page.pendingRestore = null;
+    page.failedUrl = null;
+    if (!failedUrl) page.pendingRestore = null; // otherwise, it is for the next try
     patch({
       loading: false,
       canGoBack: view.canGoBack,
@@ -160,7 +161,6 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     view.on('load-failed', ({ code, url, mainFrame }) => {
       if (!mainFrame || code === ABORTED) return;
       if (code === REFUSED) return refused(url);
-      page.pendingRestore = null;
       page.failedUrl = url;
       const openPlain = () => page.load(url.replace(/^https/, 'http'));
       const signIn = () => store.dispatch((state) => addTab(dockOf(state), settings().networkCheck));
