@@ -2,8 +2,8 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { HOST_WORLD } from '../src/shared/host-wire.ts';
-import { startApp } from './harness/app.ts';
-import { fillAddress, noted, openTab, Page, until } from './harness/page.ts';
+import { type App, startApp } from './harness/app.ts';
+import { fillAddress, noted, openTab, Page, type Point, until } from './harness/page.ts';
 import type { Fields } from './harness/protocol.ts';
 import { shareApp } from './harness/shared.ts';
 
@@ -325,9 +325,7 @@ test('a PDF shows its file name, keeps browser shortcuts working, and says that 
   await frame.until("document.querySelector('.find-bar').innerText.includes('Can’t search PDFs')");
 });
 
-test('a PDF is enlarged with the pages', async () => {
-  const app = await sharedApp('https://alpha.test/paper.pdf');
-  const page = await app.tab('/paper.pdf');
+async function pdfViewer(app: App): Promise<Page> {
   const viewer = await until(async () => {
     const { targetInfos } = await app.protocol.send('Target.getTargets', { filter: [{}] });
     const frame = (targetInfos as { url: string; targetId: string }[]).find(({ url }) =>
@@ -335,13 +333,20 @@ test('a PDF is enlarged with the pages', async () => {
     );
     return frame && Page.attach(app.protocol, frame.targetId);
   }, 'the frame that shows the file');
-  const size = "document.querySelector('pdf-viewer').viewport?.getZoom()";
   await viewer!.until(`document.querySelector('pdf-viewer')?.loadProgress_ === 100`);
-  const before = await viewer!.run<number>(size);
+  return viewer!;
+}
+
+test('a PDF is enlarged with the pages', async () => {
+  const app = await sharedApp('https://alpha.test/paper.pdf');
+  const page = await app.tab('/paper.pdf');
+  const viewer = await pdfViewer(app);
+  const size = "document.querySelector('pdf-viewer').viewport?.getZoom()";
+  const before = await viewer.run<number>(size);
   await page.press('Control+=');
-  await viewer!.until(`${size} > ${before * 1.05}`);
+  await viewer.until(`${size} > ${before * 1.05}`);
   await page.press('Control+0');
-  await viewer!.until(`${size} < ${before * 1.05}`);
+  await viewer.until(`${size} < ${before * 1.05}`);
 });
 
 test('what the user writes into a PDF is in the downloaded file, and is not lost without a question', async () => {
@@ -409,7 +414,18 @@ test('a PDF is shown at the same place after its tab slept, and after a reload',
     }, 'the place');
     await noted(frame, page);
   };
-  await scroll(await file());
+  const shown = await file();
+  const viewer = await pdfViewer(app);
+  const number = `['viewer-toolbar', 'viewer-page-selector'].reduce(
+    (inside, name) => inside.querySelector(name).shadowRoot, document.querySelector('pdf-viewer').shadowRoot).querySelector('input')`;
+  const page = await app.tab('/paper.pdf');
+  await page.click(
+    await viewer.run<Point>(`(({ x, y }) => ({ x: x + 5, y: y + 5 }))(${number}.getBoundingClientRect())`),
+  );
+  await viewer.run(`${number}.select()`);
+  await page.type('3\n'); // is nothing that the user would miss
+  await shown.until('scrollY > 0');
+  await scroll(shown);
   await openTab(frame, 'alpha.test/page?title=Other');
   await app.tab('title=Other');
   await frame.press('Control+Shift+H');

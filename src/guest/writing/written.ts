@@ -51,12 +51,16 @@ export const GIVEN = ['paste', 'cut', 'drop'] as const;
 export function tellWriting(): void {
   const events = ['beforeinput', 'input', 'keydown', ...GIVEN] as const;
   const hear = (event: Event) => {
-    if (!event.isTrusted || !writes(event)) return;
+    if (!event.isTrusted || !writes(event) || isInPdfToolbar(event)) return;
     for (const name of events) removeEventListener(name, hear, true);
     report('quib:written');
   };
   for (const name of events) addEventListener(name, hear, { capture: true, passive: true });
 }
+
+/** The engine's viewer has fields for the page number, the size and the file's password. What is written onto the pages is no such field. */
+const isInPdfToolbar = (event: Event): boolean =>
+  location.protocol === 'chrome-extension:' && event.composedPath()[0] instanceof HTMLInputElement;
 
 /** Runs `act` after the key's event if the page has inserted the letter itself. */
 export function whenTaken(event: KeyboardEvent, act: () => void): void {
