@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { type App, CALM, startApp } from './harness/app.ts';
+import { type App, startApp } from './harness/app.ts';
 import { openTab, type Page, type Point, until } from './harness/page.ts';
 import type { Fields } from './harness/protocol.ts';
 import { startWith } from './harness/session.ts';
@@ -152,7 +152,6 @@ test('a page that asks something or cannot be opened takes the keyboard from the
   expect(await frame.run('document.activeElement.tagName')).toBe('CONTROLLEDFRAME');
   await frame.click('.trouble.failed h1'); // from now on, Back and the address field are for this half
   await frame.until("document.querySelector('[data-id=address]').textContent.includes('closed.test')");
-  await frame.run(CALM); // on a busy machine, the halves are still settling who has the keyboard
 
   app.service.behave('/home', { fault: 'reset' });
   await frame.press('Control+t');

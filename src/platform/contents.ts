@@ -117,8 +117,11 @@ export type ContentsEvents = {
   input: [UserInput];
   /** The user has told the browser to save something from the page. */
   'save-wanted': [];
-  /** The user dropped something into the page, so what they type next is meant for it. */
-  dropped: [];
+  /**
+   * The user has clicked in the page, dropped something there, or moved there with the Tab key, so what they type next is meant for it.
+   * `at`: when, by `sharedTime`.
+   */
+  chosen: [at: number];
   /** The user has typed in the current document or one of its frames. */
   written: [];
   /** The server has answered to what a script sent at this time (see `sharedTime`). The document may be gone by now. */

@@ -1,6 +1,5 @@
 /** What the frame does with visited pages, and hears of them. */
 import type { Contents, LoadFailure } from '../../platform/index.ts';
-import { sharedTime } from '../../shared/press-time.ts';
 import type { Metrics } from '../../shared/records.ts';
 import { ulog } from '../base/ulog.ts';
 import { isLive, plays } from '../media/index.ts';
@@ -52,19 +51,18 @@ export const pages: Capability = {
   },
   windowOpened: followChromeMenu,
   guestAttached(context, guest) {
-    const { shell, win, isPrivate } = context;
+    const { shell, isPrivate } = context;
     keepZoom(shell, guest);
-    guest.on('focus', (at) => tell(win, 'vantle:guest-focus', { webContentsId: guest.id, at }));
-    guest.on('dropped', () => tell(win, 'vantle:guest-focus', { webContentsId: guest.id, at: sharedTime() }));
+    tellFocus(context, guest, guest);
     if (!isPrivate) logLoads(guest);
     followOutsideLinks(shell, guest);
     followPageMenu(context, guest);
     followPdfs(context, guest);
   },
   popupOpened(context, popup, _opener, tab) {
-    const { shell, win } = context;
+    const { shell } = context;
     // The frame's commands now apply to the popup, in the half of the window where it is.
-    popup.on('focus', (at) => tell(win, 'vantle:guest-focus', { webContentsId: tab.id, at }));
+    tellFocus(context, popup, tab);
     keepZoom(shell, popup);
     followOutsideLinks(shell, popup);
     followPageMenu(context, popup);
@@ -72,6 +70,14 @@ export const pages: Capability = {
   },
   refusesWindow: ({ shell }, opener, { url }) => refusesOutsideLink(shell, opener, url),
 };
+
+/** Tells the frame that the page has the keyboard, and whether the user wants it there. `tab`: the page below, if it is a popup. */
+function tellFocus({ win }: ShellWindowContext, page: Contents, tab: Contents): void {
+  const tellFrame = (isChosen: boolean) => (at: number) =>
+    tell(win, 'vantle:guest-focus', { webContentsId: tab.id, at, isChosen });
+  page.on('focus', tellFrame(false));
+  page.on('chosen', tellFrame(true));
+}
 
 /** A window that opens later gets the zoom with its first page. */
 function keepZoom(shell: Shell, page: Contents): void {

@@ -39,7 +39,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows, chec
       });
     });
   const keyboard = new FrameKeyboard();
-  let last: { page: Page | null; time: number } = { page: null, time: 0 };
+  let last: { page: Page | null; time: number; isTab?: boolean } = { page: null, time: 0 };
   /**
    * Set after a click in a page next to the focused one. Keys that the focused page still receives before the focus moves are meant for the
    * clicked page.
@@ -50,6 +50,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows, chec
   const pressed = (page: Page, time: number) => {
     const from = last.page;
     moves = null;
+    page.emit('chosen', time);
     if (!from?.shown || from === page || from.window !== page.window) return;
     if (from.kind === 'chrome' || page.kind === 'chrome') return; // the frame handles that itself
     moves = { from, to: page };
@@ -73,6 +74,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows, chec
     const move = () => {
       if (focused) check.came(page);
       page.setFocused(frame.id, focused, at);
+      if (focused && last.isTab) page.emit('chosen', at);
       windows.focusMoved(page);
       if (focused) keyboard.came(page, frame);
       else if (page.kind === 'chrome') keyboard.leftWindow(page);
@@ -118,7 +120,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows, chec
       dragged = null;
       if (type === 'mouseDown') pressed(page, time);
       if (time > pastTime(last.time)) {
-        last = { page, time };
+        last = { page, time, isTab: details.key?.key === 'Tab' && !details.key.control };
         windows.usedNow(page);
       }
       page.presses.heard(type === 'keyDown', frame.origin);
@@ -141,10 +143,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows, chec
   hear('quib:drag-came', (page) => page.element?.tell('drag-came'));
   hear('quib:dragged', (page) => check.whenHere(page, () => (dragged = page)));
   hear('quib:dropped', (page, _frame, time) => {
-    if (dragged && dragged !== page) {
-      pressed(page, time);
-      page.told('dropped');
-    }
+    if (dragged && dragged !== page) pressed(page, time);
     dragged = null;
   });
   hear('quib:written', (page) => page.told('written'));

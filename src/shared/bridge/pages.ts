@@ -49,8 +49,8 @@ export const pagesBridge = {
     'vantle:context-menu': event<[menu: ContextMenuParams]>('record'),
     /** A press in a visited page that is meant for its menu, which was not drawn yet. */
     'vantle:menu-press': event<[press: PlaceInGuest]>('record'),
-    /** `at`: when its page said so. The window may hear of it late. */
-    'vantle:guest-focus': event<[page: PageId & { at: number }]>('record'),
+    /** A page has the keyboard. `isChosen`: the user wants it there. `at`: since when. The window may hear of it late. */
+    'vantle:guest-focus': event<[page: PageId & { at: number; isChosen: boolean }]>('record'),
     'vantle:pdf-response': event<[response: PdfResponse]>('record'),
   },
 };
