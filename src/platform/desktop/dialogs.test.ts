@@ -178,7 +178,7 @@ test('a question grows until its whole text is in sight, though it needs more li
   expect(await answer).toBeNull();
 }, 90_000);
 
-test('choosing a file: by keyboard, by typed path, with others, as a folder, and canceled', async () => {
+test('choosing a file: by keyboard, by typed path, with others, as a folder, canceled, and where to save', async () => {
   const chooser = createFileChooser(createOwnWindows(openSmall, platform.dist), home);
   const filters = [
     { name: 'Tables', extensions: ['csv'] },
@@ -225,6 +225,10 @@ test('choosing a file: by keyboard, by typed path, with others, as a folder, and
   await expect.poll(() => names(window), soon).toEqual([]);
   await click(window, 'Choose');
   expect(await answer).toBe(join(home, 'Downloads/inner'));
+
+  answer = chooser.saveFile({ title: 'Save as PDF', name: 'receipt.pdf' }); // not where the last upload came from
+  await press(await open(), 'Enter');
+  expect(await answer).toBe(join(home, 'Downloads/receipt.pdf'));
 
   answer = chooser.openFile({ title: 'Import' });
   await press(await open(), 'Escape');

@@ -25,6 +25,8 @@ export type FileChooser = Pick<Dialogs, 'openFile' | 'saveFile'> & {
 export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): FileChooser {
   /** People often choose from the same folder again. Other accounts and private windows don't see where that was. */
   const last = new WeakMap<object, string>();
+  /** Nobody looks for a receipt among the photos that they uploaded before. */
+  const lastSaved = new WeakMap<object, string>();
 
   const choose = async ({
     title,
@@ -36,7 +38,10 @@ export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): 
   }: Request): Promise<string[] | null> => {
     const places = await usualPlaces(home);
     const whose = parent?.contents.session ?? last;
-    const start = last.get(whose) || places.find((place) => place.name === 'Downloads')?.path || home;
+    const start =
+      (mode === 'save' ? lastSaved : last).get(whose) ||
+      places.find((place) => place.name === 'Downloads')?.path ||
+      home;
     let folder = await readFolder(start)
       .catch(() => readFolder(home))
       .catch(() => readFolder('/'));
@@ -52,7 +57,9 @@ export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): 
     const window = await unlessAborted(opening, signal);
     if (!window) return null;
     const finish = (...paths: string[]) => {
-      last.set(whose, mode === 'folder' ? paths[0]! : dirname(paths[0]!));
+      const chosen = mode === 'folder' ? paths[0]! : dirname(paths[0]!);
+      last.set(whose, chosen);
+      if (mode === 'save') lastSaved.set(whose, chosen);
       window.close(paths);
     };
     const finishReadable = async (...paths: string[]) => {
