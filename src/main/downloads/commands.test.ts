@@ -1,11 +1,20 @@
-import { basename } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { type DownloadItem, Emitter } from '../../platform/index.ts';
 import { startMain } from '../shell/testing/main.ts';
 import { downloads } from './index.ts';
 
-test('a finished download opens only after a native dialog that pages cannot answer', async () => {
+test('a finished download opens only after a native dialog that pages cannot answer, and a PDF in a tab if the desktop has no program for it', async () => {
   await using main = startMain();
+  const folder = mkdtempSync(join(tmpdir(), 'quib-downloads-'));
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true });
+  });
+  vi.stubEnv('QUIB_DOWNLOADS', folder);
   const { platform, shell, open } = main;
   const openPath = vi.fn(async () => '');
   const begins: ((item: DownloadItem) => void)[] = [];
@@ -33,6 +42,13 @@ test('a finished download opens only after a native dialog that pages cannot ans
   expect(openPath).not.toHaveBeenCalled();
   platform.answer = 1;
   for (const way of ways) await way();
+  main.told(window);
+
+  openPath.mockResolvedValueOnce('The desktop knows no program for it');
+  writeFileSync(join(folder, 'report.pdf'), '');
+  await ways[1]!();
+  const url = pathToFileURL(join(folder, 'report.pdf')).href;
+  expect(main.told(window)).toContainEqual({ channel: 'vantle:new-tab', url, background: false });
 
   const other = await open();
   main.told(other);
@@ -44,5 +60,5 @@ test('a finished download opens only after a native dialog that pages cannot ans
   for (const begin of begins) begin(film as never);
   expect(main.told(other)).toContainEqual(expect.objectContaining({ channel: 'vantle:toast' })); // the window where it was clicked
 
-  expect(openPath.mock.calls.map(([path]: unknown[]) => basename(String(path)))).toEqual(['report.pdf', 'report.pdf']);
+  expect(openPath.mock.calls.map(([path]: unknown[]) => basename(String(path)))).toEqual(Array(3).fill('report.pdf'));
 });
