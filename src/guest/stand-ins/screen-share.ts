@@ -19,25 +19,23 @@ export function offerSharing(host: PageHost): void {
     const arrived = new Promise<MediaStream>((resolve) => {
       peer.ontrack = ({ streams }) => resolve(streams[0]!);
     });
-    const ended = new Promise<unknown>((resolve) => {
+    const { promise: ended, resolve: end } = Promise.withResolvers<unknown>();
+    // Through this channel the page learns that sharing has stopped, so without it the share is not ready.
+    const ready = new Promise<void>((resolve, reject) => {
       peer.ondatachannel = ({ channel }) => {
-        channel.onclose = resolve;
+        channel.onclose = end;
+        resolve();
+      };
+      peer.onconnectionstatechange = () => {
+        if (peer.connectionState === 'failed')
+          reject(new DOMException('The share could not be started', 'NotReadableError'));
       };
     });
     await peer.setRemoteDescription(share.offer as RTCSessionDescriptionInit);
     await peer.setLocalDescription();
     await allCandidates(peer);
     await step({ id: share.id, answer: peer.localDescription!.toJSON() });
-    const stream = await arrived;
-    await new Promise<void>((resolve, reject) => {
-      const look = () => {
-        if (peer.connectionState === 'connected') resolve();
-        if (peer.connectionState === 'failed')
-          reject(new DOMException('The share could not be started', 'NotReadableError'));
-      };
-      peer.onconnectionstatechange = look;
-      look();
-    });
+    const [stream] = await Promise.all([arrived, ready]);
     for (const track of stream.getTracks()) {
       const stop = track.stop.bind(track);
       track.stop = () => {
