@@ -13,6 +13,7 @@ export function reportDragPlaces(): void {
   let isWaiting = false;
   const tell = () => {
     isWaiting = false;
+    if (!outerWidth) return tellSoon(); // a new page may hear of its window's size only later, without an event
     const places = findPlaces();
     if (JSON.stringify(places) === last) return;
     last = JSON.stringify(places);
