@@ -26,14 +26,14 @@ const secrets: Secrets = {
 beforeAll(async () => {
   const cookie = (text: string) => ({ 'set-cookie': text, 'content-type': 'text/html' });
   site = await serveSite({
-    '/a': '<title>A</title><script>localStorage.kept = 1; document.cookie = "seen=1; max-age=99"</script><img src="/blocked"><img src="/marked">',
+    '/a': '<script>localStorage.kept = 1; document.cookie = "seen=1; max-age=99"</script><title>A</title>',
     '/sign-in': (_request, response) =>
       void response.writeHead(200, cookie('auth_token=secret-7; HttpOnly; Max-Age=9999')).end('in'),
     '/sign-out': (_request, response) =>
       void response.writeHead(200, { ...cookie('auth_token=; Max-Age=0'), 'cache-control': 'no-store' }).end('out'),
     '/app': `<script>onclick = () => fetch('/sign-out', { method: 'POST' })</script>`,
     '/opener': `<script>onclick = () => { child = open('/child', 'named', 'width=300,height=200'); }</script>`,
-    '/child': `<title>Child</title><script>who = String(!!opener) + name + typeof quibHost</script>`,
+    '/child': `<script>who = String(!!opener) + name + typeof quibHost</script><title>Child</title>`,
     '/file': (_request, response) =>
       void response.writeHead(200, { 'cache-control': 'max-age=99' }).end(String(++files)),
     '/link': '<a href="/child" target="_blank" style="position: fixed; inset: 0">child</a>',
@@ -113,6 +113,11 @@ test('only requests that match a rule are intercepted, and can be blocked, redir
   ];
   const guest = await openGuest(platform, window, `${site.origin}/a`);
   await guest.settled();
+  await guest.page.run(`Promise.all(['/blocked', '/marked'].map((src) => new Promise((end) => {
+    const image = new Image();
+    image.onload = image.onerror = () => end(0);
+    image.src = src;
+  })))`);
   expect(seen.toSorted()).toEqual(['/blocked Image /a', '/marked Image /a']);
   await guest.during(() => guest.view(`load('quib-ext://kit/page?1')`));
   expect(await guest.page.run('[document.title, isSecureContext]')).toEqual(['quib-ext://kit/page?1', true]);
@@ -147,7 +152,8 @@ test('a popup needs approval, floats over its opener, and closes with its opener
     );
     await click(opener.page, 50, 50);
     const page = await opened;
-    await expect.poll(() => page.url, { timeout: 20_000 }).toBe(`${site.origin}/child`);
+    await expect.poll(() => page.title, { timeout: 20_000 }).toBe('Child');
+    expect(page.url).toBe(`${site.origin}/child`);
     return { opener, page };
   };
   const frames = () => window.contents.run(`document.querySelectorAll('.popup-frame').length`);

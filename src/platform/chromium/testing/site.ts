@@ -134,6 +134,7 @@ export async function openGuest(platform: TestPlatform, window: Window, url: str
     view: (script: string) => chrome(`${name}.${script}`),
     /** The events from now until the last load has ended. */
     async during(action: () => unknown): Promise<Told[]> {
+      await expect.poll(() => chrome(`${name}.loading`), LATE).toBe(false); // the end of an earlier load would count as this one's
       const before = (await told()).length;
       await action();
       await expect
