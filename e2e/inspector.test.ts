@@ -57,14 +57,12 @@ test('while the inspector is open, endless logging is stopped, but long logs and
   await command('Inspector');
   await frame.click('[aria-label=Views] :nth-child(1)');
   await shows('title=Second');
-  await page.run(
-    "for (let line = 0; line < 30_000; line++) console.log(line); setTimeout(() => { debugger; done = 'log' }); 0",
-  );
-  await page.until("globalThis.done === 'log'");
+  // On some machines this counts as endless, too. Scripts that run after it are not ended with it.
+  await page.run('setTimeout(() => { for (let line = 0; line < 30_000; line++) console.log(line); }); 0');
+  await page.until("(setTimeout(() => { debugger; done = 'log' }), globalThis.done === 'log')");
   await page.run('setTimeout(() => { for (let line = 0; ; line++) console.log({ line, list: [line] }); }); 0');
   await shows('A script that logged in an endless loop was stopped.');
-  await page.run("setTimeout(() => { done = 'loop' }); 0");
-  await page.until("globalThis.done === 'loop'");
+  await page.until("(setTimeout(() => { done = 'loop' }), globalThis.done === 'loop')");
   await picture('endless-log');
   await page.run('console.clear()'); // or the next inspection would get it all again
   await frame.click('[data-id=panel-inspect] [aria-label=Close]');
@@ -155,7 +153,7 @@ test('every inspector view is accessible in both themes', async () => {
     if (view === 2 || view === 3) await frame.click('.inspect-request:not(.head), .inspect-node');
     for (const theme of ['light', 'dark']) {
       await frame.run(
-        `document.documentElement.dataset.theme = '${theme}'; new Promise((done) => setTimeout(done, 300))`,
+        `document.documentElement.dataset.theme = '${theme}'; Promise.all(document.getAnimations().filter(({ effect }) => effect.getComputedTiming().endTime !== Infinity).map(({ finished }) => finished.catch(() => {}))).then(() => 0)`,
       );
       const found = await frame.run<
         string[]

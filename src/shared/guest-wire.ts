@@ -98,7 +98,7 @@ export type GuestRequest =
   /** The history of an earlier page of the same tab. */
   | ['remember', string, Past]
   | ['back' | 'forward' | 'reload' | 'hard-reload', string]
-  | ['leave-fullscreen' | 'stop-find' | 'interrupt' | 'halt' | 'end-scripts', string]
+  | ['leave-fullscreen' | 'stop-find' | 'interrupt' | 'halt' | 'end-log' | 'end-scripts', string]
   | ['run', string, number, string, boolean]
   | ['answer', string, number, unknown]
   /** Whether the page has received all keys that were sent to it. */

@@ -216,7 +216,7 @@ class ControlledGuest implements GuestView {
     );
     watchLog(element, () => {
       console.warn('A page that logged without end was interrupted.');
-      request(['halt', token]);
+      request(['end-log', token]);
     });
     element.addEventListener('login-wanted', (event) => {
       event.preventDefault();

@@ -121,6 +121,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   #frames: Frames | null = null;
   readonly #scripts = new Scripts(this.#link.send, () => this.target?.targetId);
   #hasDocument = false;
+  #inspections = 0;
   #crashed = false;
   #reloads = false;
   /** The main frame is about to load another document, or the same one again. */
@@ -703,6 +704,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     return halted;
   }
 
+  /** Ends a script that logs without end. While the page is inspected, the inspection does this (endless-log.ts). */
+  async endLog(): Promise<void> {
+    if (this.#inspections === 0) await this.#link.send('Runtime.terminateExecution');
+  }
+
   async isPaused(): Promise<boolean> {
     return (await Promise.all(this.#link.sends.map(isPaused))).includes(true);
   }
@@ -958,7 +964,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   async inspect(): Promise<Inspection> {
-    return inspect(await this.#link.attached, () => this.url);
+    const inspection = await inspect(await this.#link.attached, () => this.url);
+    this.#inspections++;
+    inspection.once('ended', () => this.#inspections--);
+    return inspection;
   }
 
   setOpenPolicy(judge: (request: OpenRequest) => OpenVerdict, opened?: (popup: Contents) => void): void {

@@ -15,6 +15,8 @@ export class EndlessLog {
   #lines = 0;
   /** The pause that comes next: "late" if the script has ended by itself, so that the pause hits another one. */
   #awaits: 'pause' | 'step' | 'late' | null = null;
+  /** The engine has yet to answer a request to pause. */
+  #asks = false;
 
   constructor(send: Send, ended: () => void) {
     this.#send = send;
@@ -33,15 +35,20 @@ export class EndlessLog {
 
   /**
    * Chromium 156 forgets a request to end a script if it comes while the engine prepares a logged object for us, as it nearly always would.
-   * So the script is paused first and ended from its next step.
+   * So the script is paused first and ended from its next step. A request to pause may come at such a moment, too: then it waits for the
+   * next function call, which an endless loop may never make, and has to be repeated.
    */
   heard(method: string, { reason }: Fields): void {
     if (method === 'Runtime.consoleAPICalled') {
       const answered = () => this.#answered();
       if (++this.#lines === MANY) void this.#send('Runtime.evaluate', { expression: '0' }).then(answered, answered);
-      if (this.#lines % ENDLESS !== 0 || this.#awaits === 'pause' || this.#awaits === 'late') return;
+      if (this.#lines % ENDLESS !== 0 || this.#asks || this.#awaits === 'late') return;
       this.#awaits = 'pause';
-      void this.#send('Debugger.pause');
+      this.#asks = true;
+      const asked = () => {
+        this.#asks = false;
+      };
+      void this.#send('Debugger.pause').then(asked, asked);
     } else if (method !== 'Debugger.paused' || !this.#awaits) {
       return;
     } else if (this.#awaits === 'late') {
