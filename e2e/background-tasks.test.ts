@@ -45,7 +45,7 @@ test('tasks started by a page outlive it and cannot harm the browser', async () 
   const grant = { fs: 'scoped', process: ['node'] };
   writeFileSync(grants, JSON.stringify({ origins: { [SITE]: grant } }));
   await app.start();
-  let notes = await app.tab('notes.quibnet.test');
+  const notes = await app.tab('notes.quibnet.test');
   await notes.run("QuibNative.invoke('fs.writeFile', { path: 'list', content: 'milk' })");
 
   const own = join(app.home, '.quib-browser/apps/notes.quibnet.test');
@@ -56,9 +56,8 @@ test('tasks started by a page outlive it and cannot harm the browser', async () 
   await call(notes, 'build', 'say', 'one');
 
   // The next document finds the task and its state.
-  await notes.run('location.reload()');
-  notes = await app.tab('notes.quibnet.test');
-  await notes.until("document.readyState === 'complete' && !!globalThis.QuibNative");
+  await notes.run('globalThis.isOld = true; location.reload()');
+  await notes.until("!globalThis.isOld && document.readyState === 'complete' && !!globalThis.QuibNative");
   await notes.run("globalThis.heard = []; QuibNative.subscribe('task.event:build', (news) => heard.push(news)); 0");
   await call(notes, 'build', 'say', 'two');
   await notes.until('heard.length === 2');

@@ -49,6 +49,7 @@ test.skipIf(noKeyring)(
     expect(await tab.run("use('ben')")).toEqual({ verified: true, user: 'ben' });
     expect(await tab.run('use()')).toEqual({ verified: true, user: 'ben' }); // used last
     await begin(tab, "use(undefined, { mediation: 'conditional' })");
+    await tab.hasKeyboard();
     await tab.click('#name');
     await tab.until("document.querySelector('[role=listbox]')");
     for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await tab.press(key);
