@@ -3,6 +3,8 @@ import { X } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { DOWNLOADS_TOAST_ID } from '../../shared/bridge/downloads.ts';
 import type { DownloadRecord, Toast, ToastAction } from '../../shared/records.ts';
+import { CHAT_APP_ID } from '../../shared/chrome-config.ts';
+import { paneOf } from '../../shared/split.ts';
 import { UPDATE_INSTALL_ACTION } from '../../shared/update-toast.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { dismissToast, runLocalToastAction } from '../state/toast-model.ts';
@@ -29,10 +31,15 @@ export function ToastLayer() {
     () => (isListed ? dismissToast(toasts, DOWNLOADS_TOAST_ID) : toasts), // the toast would cover what the panel shows
     [toasts, isListed],
   );
+  const isOverChat = useStore(
+    (state) =>
+      state.ui.panel?.kind === 'chat' ||
+      state.tabs.some(({ id, app }) => app === CHAT_APP_ID && (id === state.activeTabId || paneOf(state, id) !== null)),
+  );
   const rows = useListTransition(shown);
   if (rows.length === 0) return null;
   return (
-    <section className="toast-layer" aria-label="Notices" aria-live="polite">
+    <section className={`toast-layer ${isOverChat ? 'over-chat' : ''}`} aria-label="Notices" aria-live="polite">
       {rows.toReversed().map((row) => (
         <ToastCard key={row.item.id} {...row} />
       ))}

@@ -9,6 +9,8 @@ import { type Shell, tell, tellApps } from '../shell/index.ts';
 export class AppNews {
   readonly #identity: Identity;
   readonly #shell: Shell;
+  /** By the pages that they open: stops waiting for the user to come there. */
+  readonly #unseen = new Map<string, () => void>();
 
   constructor(identity: Identity, shell: Shell) {
     this.#identity = identity;
@@ -27,7 +29,7 @@ export class AppNews {
     const [title, body] = [text(frame.title), text(frame.body)];
     // The service's own apps are identified by name, a site by its own title.
     const isSite = frame.endpoint !== undefined;
-    void showNews(shell, identity, {
+    const shown = showNews(shell, identity, {
       from,
       title: isSite ? title : from,
       body: isSite ? body : [title !== from && title, body].filter(Boolean).join('\n'),
@@ -39,13 +41,40 @@ export class AppNews {
         tellApps(shell, identity, 'push.notificationClick', { ...(button !== null && { action: button }), data });
         comeToFront(shell, identity);
       },
-    }).catch((error) => ulog('push', 'not shown', { error: String(error) }, 'error'));
+    });
+    shown.then(
+      (close) => {
+        if (!url) return;
+        this.#unseen.get(url)?.();
+        this.#unseen.set(url, onceSeen(shell, identity, url, close));
+      },
+      (error) => ulog('push', 'not shown', { error: String(error) }, 'error'),
+    );
   }
 }
 
 /** Whether the user is looking at a matching page. */
 export const isSeen = ({ session }: Identity, matches: (page: Contents) => boolean): boolean =>
   session.contents().some((page) => page.shown && page.window?.focused && matches(page));
+
+/** Calls `act` as soon as the user is on this page, in whatever way. The returned function stops waiting. */
+function onceSeen({ platform }: Shell, identity: Identity, url: string, act: () => void): () => void {
+  const stops = new DisposableStack();
+  const look = () => {
+    if (!isSeen(identity, (page) => page.url === url)) return;
+    stops.dispose();
+    act();
+  };
+  const follow = (page: Contents) => {
+    if (page.session !== identity.session) return;
+    for (const event of ['shown', 'committed'] as const) stops.defer(page.on(event, look));
+  };
+  for (const page of identity.session.contents()) follow(page);
+  stops.defer(platform.contents.on('created', follow));
+  stops.defer(platform.windows.on('focus-changed', look));
+  look();
+  return () => stops.dispose();
+}
 
 /** Shows a badge on the site's app or tab. */
 export function badge(shell: Shell, { id }: Identity, uri: string): void {
