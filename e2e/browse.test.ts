@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { signIn } from './harness/accounts.ts';
 import { type App, startApp } from './harness/app.ts';
 import { until } from './harness/page.ts';
 import { shareApp } from './harness/shared.ts';
@@ -21,10 +22,7 @@ test('a new user signs in and sees the home page, and the engine has left no ico
   const desktop = join(app.home, 'Desktop');
   mkdirSync(desktop);
   await app.start();
-  const gate = await app.tab('quibnet.test/oauth');
-  await gate.click('#name');
-  await gate.type('Mara');
-  await gate.press('Enter');
+  await signIn(await app.tab('quibnet.test/oauth'), 'Mara');
   const frame = await app.window();
   await frame.until("document.body.innerText.includes('Mara')"); // the account at the bottom of the sidebar
   await frame.press('Control+t');

@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ChromeTab, SessionPayload } from '../src/shared/records.ts';
+import { signIn } from './harness/accounts.ts';
 import { type App, startApp } from './harness/app.ts';
 import type { Page } from './harness/page.ts';
 
@@ -91,10 +92,7 @@ test.each<[string, string, (app: App) => Promise<void>]>([
     'alpha.test/article',
     async (app) => {
       await app.start(['https://alpha.test/article']);
-      const gate = await app.tab('/oauth');
-      await gate.click('#name');
-      await gate.type('Ada');
-      await gate.press('Enter');
+      await signIn(await app.tab('/oauth'), 'Ada');
     },
   ],
   [

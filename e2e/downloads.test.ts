@@ -78,7 +78,7 @@ test('a killed browser leaves no partial download, and a closed one finishes its
     "document.querySelector('[data-id=toast-downloads]')?.innerText.includes('It stopped when the pages did.')",
   );
 
-  await get(await app.tab('Own'), 'name=film.bin&size=5000000&ms=5000');
+  await get(await app.tab('Own'), 'name=film.bin&size=5000000&ms=12000');
   await again.until("document.body.innerText.includes('Downloading 1 file')");
   await get(await app.tab('Own'), 'name=endless.bin&size=5000000&ms=600000&unmeasured');
   await again.until("document.body.innerText.includes('Downloading 2 files')");
@@ -95,9 +95,10 @@ test('a download continues by itself once its lost connection is back', async ()
   const frame = await app.window();
   const says = (words: string) =>
     frame.until(`document.querySelector('[data-id=toast-downloads]')?.innerText.includes('${words}')`);
+  const asked = app.sites.next('/download');
   await get(await app.tab('Own'), 'name=film.bin&size=4000000&ms=2000&cut');
-  await says('Downloading 1 file');
-  app.sites.away = true;
+  await asked;
+  app.sites.away = true; // when the connection is cut, a second from now
   await says('Waiting for the connection');
   app.sites.away = false;
   await says('Download complete');

@@ -358,14 +358,12 @@ test('what the user writes into a PDF is in the downloaded file, and is not lost
     await page.type('Ada');
   };
   const files = () => readdirSync(app.downloads).filter((name) => name.endsWith('.pdf'));
-  for (let count = 1, text = ''; !text.includes('(Ada'); count++) {
-    await write(); // in vain until the file is in sight
+  const isThere = () => files().some((name) => readFileSync(join(app.downloads, name), 'latin1').includes('(Ada'));
+  await until(async () => {
+    await write(); // in vain until the file is in sight, like the shortcut on a busy machine
     await page.press('Control+s');
-    await until(() => files().length === count, 'the file');
-    text = files()
-      .map((name) => readFileSync(join(app.downloads, name), 'latin1'))
-      .join('');
-  }
+    return until(isThere, 'the text', 5000).catch(() => false);
+  }, 'the file with the text');
   const writeMore = async () => {
     await write();
     await page.press('Tab'); // only now does the field report its text

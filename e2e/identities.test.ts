@@ -149,7 +149,7 @@ test('signing out affects only one account, and the next user can delete its dat
   await notes.run("QuibNative.invoke('terminal.open')");
   const bob = await addAccount(app, 'Bob');
   await (await app.window()).run("vantle.invoke('app-grants')");
-  expect(await app.questions()).toBe(2); // the terminal, and what Ada's apps may do
+  await expect.poll(() => app.questions()).toBe(2); // the terminal, and what Ada's apps may do
   await bob.run("void vantle.invoke('accounts-sign-out', { localId: 'default' })"); // from another account's window
   await expect.poll(async () => [(await app.windows()).length, await app.questions()], SOON).toEqual([1, 0]);
   expect(

@@ -51,7 +51,7 @@ test('killing the main process leaves no processes behind, and the next start is
   await using app = await startApp();
   await app.window();
   await app.kill();
-  await expect.poll(() => app.processes(), { timeout: 5000 }).toEqual([]);
+  await expect.poll(() => app.processes()).toEqual([]);
   await app.start();
   await app.window();
   app.killAll();

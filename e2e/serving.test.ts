@@ -48,7 +48,7 @@ test('an app can stream a video to a tab, and its socket survives a reload', asy
   writeFileSync(place, script, { mode: 0o755 });
   await app.start();
 
-  let notes = await app.tab('notes.quibnet.test');
+  const notes = await app.tab('notes.quibnet.test');
   const ask = <Answer>(page: Page, call: string, sent: object = {}) =>
     page.run<Answer>(`QuibNative.invoke('${call}', ${JSON.stringify(sent)})`);
   const film = (url: string) => `fetch('${url}/tone.wav').then(({ status }) => status, () => 'refused')`;
@@ -70,9 +70,8 @@ test('an app can stream a video to a tab, and its socket survives a reload', asy
   const listener = await ask<{ id: string; port: number }>(notes, 'net.listen');
   const { id } = await ask<{ id: string }>(notes, 'net.connect', { host: '127.0.0.1', port: listener.port });
   await notes.run(`QuibNative.invoke('net.write', { id: '${id}', data: ${bytes} })`);
-  await notes.run('location.reload()');
-  notes = await app.tab('notes.quibnet.test');
-  await notes.until("document.readyState === 'complete' && globalThis.QuibNative");
+  await notes.run('globalThis.isOld = true; location.reload()');
+  await notes.until("!globalThis.isOld && document.readyState === 'complete' && globalThis.QuibNative");
   const heard = (event: string, field: string) =>
     `new Promise((resolve) => QuibNative.subscribe('${event}', ({ ${field} }) => resolve(${field})))`;
   const accepted = await notes.run<string>(heard(`net.connection:${listener.id}`, 'socketId'));

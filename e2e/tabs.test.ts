@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { fillAddress, noted, openTab, type Page, until } from './harness/page.ts';
 import { startWith } from './harness/session.ts';
@@ -84,6 +84,7 @@ test.each(['middle', 'left'] as const)(
     await using app = await startApp();
     await openTab(await app.window(), 'https://alpha.test/page');
     const page = await app.tab('/page');
+    await page.hasKeyboard(); // clicks in a page that the window does not show yet count as made up
     await page.run(`document.body.innerHTML = '<a style="font-size: 60px" href="/members-only">paper</a>'; 0`);
     await page.click('a', { button });
     const paper = await app.tab('/members-only');
@@ -311,7 +312,8 @@ test('connection errors, crashes, and hangs each show a message with a way to re
   const app = await sharedApp('https://closed.test/');
   const frame = await app.window();
   await frame.until("document.querySelector('.trouble.failed')?.innerText.includes('closed.test')");
-  await using router = createServer((_, answer) => answer.end('Router')).listen(0, '127.0.0.1');
+  const router = createServer((_, answer) => answer.end('Router')).listen(0, '127.0.0.1');
+  onTestFinished(() => void router.close().closeAllConnections()); // the engine may keep one that it has not used
   await once(router, 'listening');
   const place = `localhost:${(router.address() as AddressInfo).port}`;
   await openTab(frame, `https://${place}/`);
@@ -377,8 +379,10 @@ test('reload and other common shortcuts act on the page, even when it has focus'
   const tab = await app.tab('title=One');
   await tab.until("document.readyState === 'complete'");
   await frame.run('window.isSame = true');
+  await tab.run('window.isOld = true');
   await tab.press('F5');
-  await until(() => app.sites.visitsOf('/page').length === 2, 'the page loaded again');
+  await tab.until("!window.isOld && document.readyState === 'complete'");
+  expect(app.sites.visitsOf('/page')).toHaveLength(2);
   await tab.click('#next');
   await tab.until("document.title === 'Next'");
   await tab.press('Alt+ArrowLeft');

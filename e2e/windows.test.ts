@@ -132,13 +132,12 @@ test('a note that was begun beside another page of notes outlives what that one 
   await write('frames[0]', 'Flight QX 417');
   await notes.until("document.getElementById('list').innerText.includes('QX 417')");
   await write('window', ' Thanks!');
-  await notes.run('location.reload()');
-  const again = await app.tab('notes.quibnet.test');
-  await again.until(
-    "['Welcome', 'QX 417'].every((title) => document.getElementById('list').innerText.includes(title))",
+  await notes.run('globalThis.isOld = true; location.reload()');
+  await notes.until(
+    "!globalThis.isOld && ['Welcome', 'QX 417'].every((title) => document.getElementById('list').innerText.includes(title))",
   );
-  await again.click('text=Welcome');
-  expect(await again.run("document.getElementById('text').value")).toContain('Thanks!');
+  await notes.click('text=Welcome');
+  expect(await notes.run("document.getElementById('text').value")).toContain('Thanks!');
 });
 
 test('a window from a disconnected display opens where it is visible', async () => {
@@ -196,6 +195,7 @@ test('closing a window while it opens does not affect other windows', async () =
   await first.run("Promise.all([vantle.invoke('open-new-window'), vantle.invoke('open-new-window')])");
   const late = await app.window(1);
   await late.press('Control+Shift+W');
+  await expect.poll(() => app.windows(), SOON).not.toContain(late.targetId);
   await expect.poll(() => app.windows(), SOON).toHaveLength(2);
   await new Promise((resolve) => setTimeout(resolve, 500));
   expect(await app.windows()).toHaveLength(2);
