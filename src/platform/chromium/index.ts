@@ -173,7 +173,8 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     printing(connection, targetId) {
       const parent = printed?.window ?? windows.focused();
       const { savePdf } = options;
-      if (savePdf) void servePrintDialog(connection, targetId, parent, savePdf).catch(() => {}); // it closed right away
+      const isFile = printed?.url.startsWith('file:');
+      if (savePdf) void servePrintDialog(connection, targetId, parent, savePdf, isFile).catch(() => {}); // it closed right away
     },
     afterPresses: (page, act) => check.inTurn(page, act),
   });

@@ -17,7 +17,10 @@ test('the print dialog leaves it to us where a PDF is saved, and nothing is save
     const soon = { timeout: 30_000 };
     await expect.poll(() => run('location.href'), soon).toBe(PRINT_DIALOG);
     const asked: AbortSignal[] = [];
-    const served = servePrintDialog(connection, targetId, null, async ({ signal }) => asked.push(signal) > 1);
+    const footer = `import('${PRINT_DIALOG}print_preview.js').then(({ getInstance }) => getInstance().getSetting('headerFooter').value)`;
+    expect(await run(footer)).toBe(true);
+    const served = servePrintDialog(connection, targetId, null, async ({ signal }) => asked.push(signal) > 1, true);
+    await expect.poll(() => run(footer), soon).toBe(false); // with a local file's address as the engine has it
     await expect.poll(() => run("'quibHeld' in globalThis"), soon).toBe(true);
     const save = `import('${PRINT_DIALOG}print_preview.js').then(({ NativeLayerImpl, PrinterType }) =>
       NativeLayerImpl.getInstance().doPrint(JSON.stringify({ printerType: PrinterType.PDF_PRINTER }))

@@ -24,6 +24,23 @@ const HOLD = `(async () => {
   return (globalThis.quibHeld = new Promise(() => {})); // nobody else keeps it
 })()`;
 
+/**
+ * The page's address at the foot of the paper is the engine's, and the one that it has for a local file means nothing to anyone. So headers
+ * and footers start switched off there. This is not kept for other pages, and the user can switch them on.
+ */
+const WITHOUT_FOOTER = `(async () => {
+  const { NativeLayerImpl, getInstance: model } = await import('${PRINT_DIALOG}print_preview.js');
+  const switchOff = () => model().setSetting('headerFooter', false, true);
+  const layer = NativeLayerImpl.getInstance();
+  const preview = layer.getPreview.bind(layer);
+  layer.getPreview = (ticket) => {
+    layer.getPreview = preview;
+    switchOff(); // by now, the dialog has read what was set last time
+    return preview(JSON.stringify({ ...JSON.parse(ticket), headerFooterEnabled: false }));
+  };
+  switchOff(); // if there is a preview already
+})()`;
+
 /** The preview's document has the complete file next to the single pages. */
 const READ = `fetch(location.href.replace(/[^/]+(?=\\/print\\.pdf)/, '-1'))
   .then((answer) => answer.arrayBuffer())
@@ -34,6 +51,7 @@ export async function servePrintDialog(
   targetId: string,
   parent: Window | null,
   save: SavePdf,
+  isFile = false,
 ): Promise<void> {
   const attach = async (target: string): Promise<[Send, string]> => {
     const { sessionId } = await connection.send('Target.attachToTarget', { targetId: target, flatten: true });
@@ -61,5 +79,6 @@ export async function servePrintDialog(
     void send('Runtime.evaluate', { expression: `quibSaved(${isSaved})` });
   });
   await send('Runtime.addBinding', { name: 'quibSave' });
+  if (isFile) void send('Runtime.evaluate', { expression: WITHOUT_FOOTER }).catch(() => {}); // closed right away
   await send('Runtime.evaluate', { expression: HOLD, awaitPromise: true }).catch(() => closed.abort());
 }
