@@ -2,6 +2,7 @@
 import { leavesNoPage } from '../../shared/load-failure.ts';
 import { openedByKeyboard } from '../ui/overlay/focus.ts';
 import type { GuestView } from './guest-view.ts';
+import { giveKeyboard } from './keyboard/focus.ts';
 import { mayResend } from './page-trouble.ts';
 import { wordsFor } from './trouble-words.ts';
 
@@ -23,7 +24,7 @@ export function showPopupTrouble(popup: GuestView, frame: HTMLElement): void {
     const hadKeyboard = card.contains(document.activeElement);
     card.remove();
     card = null;
-    if (hadKeyboard) popup.element.focus();
+    if (hadKeyboard) giveKeyboard(popup.element);
   });
 }
 
