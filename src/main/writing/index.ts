@@ -312,9 +312,9 @@ async function offer(context: ShellWindowContext, page: Contents, isBack = false
   await offer(context, page, isBack);
 }
 
-/** A popup may belong to another site than the page below it. */
+/** Another address may have the same form for another record, such as another client's tax return. There, the text can only be copied. */
 const canRestore = ({ url }: Letter, page: Contents, fields: number[] = []): boolean =>
-  fields.length > 0 && siteOf(url) === siteOf(page.url);
+  fields.length > 0 && url === page.url;
 
 const ACTS: Record<UnsavedAct, (context: ShellWindowContext, notice: Notice) => Promise<void>> = {
   async look(context, notice) {
