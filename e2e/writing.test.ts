@@ -306,7 +306,7 @@ test('what was typed for one customer never gets into the record that the page s
   again.crash();
   await frame.click('.trouble.crashed button');
   await offers(frame, '5 1234 1234 · pays late'); // it is as good as typed
-  await again.run("location.href = '/customers?of=another'");
+  await (await app.tab('/customers')).run("location.href = '/customers?of=another'");
   await frame.until(`!${NOTICE}.innerText.includes('Restore')`);
   await offers(frame, '5 1234 1234 · pays late');
 });
