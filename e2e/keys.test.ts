@@ -107,6 +107,47 @@ test('text typed right after clicking the other split pane goes there, even if t
   expect(await noteIn(one)).toBe('Dear Ada ');
 });
 
+test('what is typed after a click goes where the click did, even if the window is busy or the computer has stood still', async () => {
+  const app = await sharedApp('https://alpha.test/note');
+  const frame = await app.window();
+  const page = await app.tab('/note');
+  await page.hasKeyboard();
+  await page.run("document.body.insertAdjacentHTML('afterbegin', '<input id=from><input id=to>')");
+  const corner = await frame.run<Point>("document.querySelector('.guest-frame').getBoundingClientRect().toJSON()");
+  const to = await page.find('#to');
+  /** The engine asks the busy window who gets the click. Keys don't wait for the answer. */
+  const clickAndType = async (place: Point, keys: string[], stoodStill = 0) => {
+    await frame.run('void setTimeout(() => { for (const end = Date.now() + 700; Date.now() < end; ); })');
+    let at = Date.now() - stoodStill;
+    const button = { ...place, button: 'left', clickCount: 1, timestamp: at / 1000 };
+    const pressed = ['mousePressed', 'mouseReleased'].map((type) =>
+      frame.send('Input.dispatchMouseEvent', { type, ...button }),
+    );
+    if (!stoodStill) await delay(20);
+    for (const key of keys) await frame.press(key, stoodStill ? (at += 40) : undefined);
+    await Promise.all(pressed);
+  };
+  const texts = () => page.run("[...document.querySelectorAll('input, textarea')].map(({ value }) => value)");
+
+  for (const [stoodStill, keys, outcome] of [
+    [
+      2000,
+      ['O', 's', 'l', 'p', 'Backspace', 'o', 'Tab', 'A', 'd', 'a', 'Enter', 'B', 'o', 'b'],
+      ['', 'Oslo', 'Ada\nBob'],
+    ],
+    [0, [...'Lima'], ['', 'OsloLima', 'Ada\nBob']],
+  ] as const) {
+    await page.run("document.querySelector('#from').focus()");
+    await frame.hover('[data-id=address]'); // from there, the engine asks about every click
+    await clickAndType({ x: corner.x + to.x, y: corner.y + to.y }, [...keys], stoodStill);
+    await expect.poll(texts).toEqual(outcome);
+  }
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await clickAndType({ x: corner.x + 20, y: corner.y + 20 }, [...'Rome']); // closes the address field
+  await expect.poll(texts).toEqual(['', 'OsloLimaRome', 'Ada\nBob']);
+});
+
 test('a link to another site opens from the other split pane also after a click on the text around it', async () => {
   const app = await sharedApp('https://alpha.test/note?title=One');
   const [frame, one, two] = await twoNotes(app);

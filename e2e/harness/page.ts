@@ -164,12 +164,12 @@ export class Page {
     for (const character of text) await this.press(character === '\n' ? 'Enter' : character);
   }
 
-  /** Presses one key with its modifiers, such as "Control+Shift+T" or "Enter". */
-  async press(keys: string): Promise<void> {
+  /** Presses one key with its modifiers, such as "Control+Shift+T" or "Enter". `at`: when, if the engine hears of it later. */
+  async press(keys: string, at?: number): Promise<void> {
     const names = keys === '+' ? ['+'] : keys.split(/\+(?=.)/);
     const key = names.pop() ?? '';
     const modifiers = names.reduce((sum, name) => sum | (MODIFIERS[name] ?? 0), 0);
-    const event: Fields = { modifiers, ...keyFields(key, modifiers) };
+    const event: Fields = { modifiers, timestamp: at && at / 1000, ...keyFields(key, modifiers) };
     await this.#input('Input.dispatchKeyEvent', { type: event.text ? 'keyDown' : 'rawKeyDown', ...event });
     await this.#input('Input.dispatchKeyEvent', { type: 'keyUp', ...event, text: undefined });
   }

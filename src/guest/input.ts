@@ -14,6 +14,7 @@ import {
 import { FULL_SCREEN_KEYS } from '../shared/page-questions.ts';
 import { beginsText, correctTime, letterKey, passedOn } from '../shared/page-key.ts';
 import { pastTime, sharedTime } from '../shared/press-time.ts';
+import { releaseWaits, waitsForClicks } from './late-keys.ts';
 import { report } from './report.ts';
 import { keepTypedOrder, noteTyped, takeTypedSince } from './typed-order.ts';
 import { KeyUse } from './used-key.ts';
@@ -173,6 +174,7 @@ export function reportInput({
       report('quib:typed', { key: typed, time: time(event) });
       return;
     }
+    if (shortcuts && waitsForClicks(event, passed)) return;
     if (passed && isForNoField()) report('quib:strayed', { key: passed, time: time(event) });
     noteTyped(event);
     if (isLate(event) && (control || meta || alt || /^(F\d+|Escape)$/.test(key))) return; // the window's keys
@@ -205,7 +207,7 @@ export function reportInput({
     'keyup',
     (event) => {
       correctTime(event);
-      if (!event.isTrusted || event.keyCode < FIRST_SECRET_KEY) return;
+      if (!event.isTrusted || releaseWaits(event) || event.keyCode < FIRST_SECRET_KEY) return;
       event.preventDefault();
       event.stopImmediatePropagation();
       report('quib:secret-key', event.keyCode);

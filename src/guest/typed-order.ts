@@ -3,6 +3,8 @@
  * first. A letter that arrives late is inserted before them, as long as only letters have come since.
  */
 import { MODIFIERS, type PageKey, passedOn, type TimedKey } from '../shared/page-key.ts';
+import { sharedTime } from '../shared/press-time.ts';
+import { pressLater } from './late-keys.ts';
 import { focusedIn } from './passwords/fields.ts';
 
 /** Longer than a letter can be in flight. */
@@ -15,8 +17,16 @@ let last: Letter[] = [];
 let pressed: Letter | null = null;
 
 export function keepTypedOrder(): void {
-  addEventListener('mousedown', () => (last = []), { capture: true, passive: true });
+  addEventListener('mousedown', pressWhereClicked, { capture: true, passive: true });
   addEventListener('beforeinput', putInOrder, true);
+}
+
+/** A busy window holds up clicks, but not keys: letters typed after the click may be here already, in the field that had the focus before. */
+function pressWhereClicked(click: MouseEvent): void {
+  const typed = click.isTrusted ? takeTypedSince(click.timeStamp) : [];
+  for (const { key, time } of typed)
+    for (const isReleased of [false, true]) pressLater({ key, time: sharedTime(time) }, isReleased);
+  last = [];
 }
 
 export function noteTyped(event: KeyboardEvent): void {

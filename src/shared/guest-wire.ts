@@ -23,6 +23,8 @@ export const HEARS_KEYS = 'quib:hears-keys';
 export const EARLY_KEYS = 'quib:early-keys';
 /** `command`: what the key does as a shortcut. */
 export type EarlyKey = TimedKey & { command: string | null };
+/** Asked by a page that has received a key late: presses or releases it again once older clicks have arrived. */
+export const LATE_KEY = 'quib:late-key';
 /** Tells the chrome page whether a dialog blocks its window. The page sends it back if the user clicks or types there anyway. */
 export const WINDOW_HELD = 'quib:window-held';
 /** The event in the window's document that signals that no dialog blocks it any more. */

@@ -1,5 +1,6 @@
 /** A page on the engine: its mirrored state, its events in their order, and what can be done with it. */
-import { isActivating, type TimedKey } from '../../shared/page-key.ts';
+import { setTimeout as delay } from 'node:timers/promises';
+import { isActivating, PASSED_LOCATION, type TimedKey } from '../../shared/page-key.ts';
 import type { Past, Stacks } from '../../shared/past.ts';
 import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
 import { DRAWN, type PageScripts } from '../../shared/page-scripts.ts';
@@ -71,6 +72,8 @@ export type GuestElement = {
 const LAST_KEYS_MS = 5000;
 /** How long the frames of a page may take to object to its end. One that hangs holds up nobody. */
 const FRAMES_MS = 2000;
+/** The engine itself waits no longer for a window that hangs, and then gives it the click. */
+const CLICKS_MS = 5000;
 const UNKNOWN_SCHEME = -302;
 /** Whoever turns the wheel pauses for less than this. */
 const WHEEL_MS = 1000;
@@ -892,6 +895,28 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       key: 'Unidentified',
       windowsVirtualKeyCode: number,
     });
+  }
+
+  /** Presses or releases a key wherever the window's keyboard is. */
+  async pressNow({ key, time }: TimedKey, isReleased: boolean): Promise<void> {
+    await this.#link.send('Input.dispatchKeyEvent', {
+      ...key,
+      type: isReleased ? 'keyUp' : key.text ? 'keyDown' : 'rawKeyDown',
+      text: isReleased ? undefined : key.text,
+      unmodifiedText: isReleased ? undefined : key.text,
+      location: PASSED_LOCATION,
+      timestamp: time / 1000,
+    });
+  }
+
+  /**
+   * Resolves once every click in the window so far has gone to the page it is for. The engine keeps the mouse's events in order, so we send
+   * one that does nothing, beside all pages.
+   */
+  async hearClicks(): Promise<void> {
+    const nothing = { type: 'mouseWheel', x: -1, y: -1, deltaX: 0, deltaY: 0 } as const;
+    const end = delay(CLICKS_MS, undefined, { ref: false });
+    await Promise.race([this.#link.send('Input.dispatchMouseEvent', nothing), end]);
   }
 
   async insertText(text: string): Promise<void> {

@@ -1,7 +1,8 @@
 /** Turns what our script in the pages tells into the pages' events. */
 import type { GuestReports, ReportedMenu, ReportedPlace } from '../../shared/guest-reports.ts';
 import { mouseButtonToCommand, TAKES_KEYBOARD } from '../../shared/keys.ts';
-import { readTyped } from '../../shared/page-key.ts';
+import { LATE_KEY } from '../../shared/guest-wire.ts';
+import { readTyped, type TimedKey } from '../../shared/page-key.ts';
 import { pastTime, sharedTime } from '../../shared/press-time.ts';
 import type { Contents, ContextMenu } from '../contents.ts';
 import type { Point } from '../window.ts';
@@ -10,6 +11,7 @@ import type { EngineWindow } from './engine-window.ts';
 import { FrameKeyboard } from './frame-keyboard.ts';
 import type { FrameRecord } from './frames.ts';
 import type { KeyboardCheck } from './keyboard-check.ts';
+import { LateKeys } from './late-keys.ts';
 import type { Page } from './page.ts';
 import { noteSavedPdf } from './pdf-viewer.ts';
 import type { EngineWindows } from './windows.ts';
@@ -33,11 +35,22 @@ export function hearReports(channels: PageChannels, windows: EngineWindows, chec
   const hearKeys: typeof hear = (name, listener) =>
     hear(name, (page, frame, ...details) => {
       if (!page.mayHearKeys) return;
-      check.whenTyped(page, () => {
+      const heard = () => {
         page.presses.heard(true, frame.origin);
         listener(page, frame, ...details);
-      });
+      };
+      check.whenTyped(page, () => late.inTurn(page, heard));
     });
+  const late = new LateKeys();
+  channels.handle(LATE_KEY, 'any', async ({ contents }, said, isReleased) => {
+    const page = contents as Page;
+    const key = readTyped(said as TimedKey);
+    if (!key || !page.mayHearKeys) return;
+    let heard: Promise<void> | undefined;
+    check.whenTyped(page, () => (heard = late.press(page, key, isReleased === true)));
+    await new Promise<void>((resolve) => check.inTurn(page, resolve));
+    await heard;
+  });
   const keyboard = new FrameKeyboard();
   let last: { page: Page | null; time: number; isTab?: boolean } = { page: null, time: 0 };
   /**

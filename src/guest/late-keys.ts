@@ -1,0 +1,50 @@
+/**
+ * Keeps keys from overtaking a click. While anything of the browser lies over the page, such as a notice, the engine asks the window's own
+ * page who gets a click, and keys don't wait for the answer (seen in 156). After the computer has stood still for a moment, the field that
+ * had the focus before the click would get what was typed after it. So a key that arrives late waits in the main process until every click
+ * has arrived, and those behind it take their turn.
+ */
+import { LATE_KEY } from '../shared/guest-wire.ts';
+import { type PageKey, PASSED_LOCATION, passedOn, type TimedKey } from '../shared/page-key.ts';
+import { sharedTime } from '../shared/press-time.ts';
+
+/** Keys usually arrive within a few milliseconds. */
+const LATE_MS = 100;
+/** Nobody clicks between two keys that follow each other faster than this. */
+const PAUSE_MS = 250;
+
+let waiting = 0;
+let last = Number.NEGATIVE_INFINITY;
+/** Keys that wait and have not been released yet. */
+const down = new Set<string>();
+
+/** Whether the key waits. It will be pressed again, wherever the focus is by then. */
+export function waitsForClicks(event: KeyboardEvent, key: PageKey | null): boolean {
+  if (!key || event.location === PASSED_LOCATION) return false;
+  const pause = event.timeStamp - last;
+  last = event.timeStamp;
+  if (waiting === 0 && (pause < PAUSE_MS || performance.now() - event.timeStamp < LATE_MS)) return false;
+  keep(event, key, false);
+  down.add(key.code);
+  return true;
+}
+
+/** The same for its release. */
+export function releaseWaits(event: KeyboardEvent): boolean {
+  const key = waiting > 0 && down.delete(event.code) ? passedOn(event) : null;
+  if (key) keep(event, key, true);
+  return key !== null;
+}
+
+function keep(event: KeyboardEvent, key: PageKey, isReleased: boolean): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  pressLater({ key, time: sharedTime(event.timeStamp) }, isReleased);
+}
+
+/** Presses or releases the key once the clicks and keys before it have arrived. */
+export function pressLater(key: TimedKey, isReleased: boolean): void {
+  if (waiting++ === 0) down.clear();
+  const ends = () => void waiting--;
+  quibHost.invoke(LATE_KEY, key, isReleased).then(ends, ends);
+}
