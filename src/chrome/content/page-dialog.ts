@@ -177,8 +177,8 @@ export function askOverPage(
   setTimeout(() => {
     const { activeElement } = document;
     // A user who is typing elsewhere by now has moved on: the rest of an address must not press the question's button.
-    if (box.checkVisibility() && !box.contains(activeElement) && !activeElement?.matches('input, textarea'))
-      takeFocus();
+    const isElsewhere = activeElement !== guest && activeElement?.matches('input, textarea, controlledframe');
+    if (box.checkVisibility() && !box.contains(activeElement) && !isElsewhere) takeFocus();
   }, MENU_MS);
   field?.setSelectionRange(0, field.value.length); // `select` would take the keyboard
   return promise;

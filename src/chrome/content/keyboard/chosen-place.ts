@@ -77,10 +77,17 @@ export class ChosenPlace {
   };
 
   /** If keys come to the frame although a page seems to have them, moves of the keyboard have crossed. */
-  readonly #look = (): void => {
+  readonly #look = async (): Promise<void> => {
     const { activeElement: focused } = document;
-    if (!document.hasFocus() || focused?.localName !== 'controlledframe') return;
-    if (this.#field || this.#isOther(tabOf(focused))) this.#takeBack();
+    const tabId = tabOf(focused);
+    const isAstray = () =>
+      document.hasFocus() &&
+      document.activeElement === focused &&
+      focused?.localName === 'controlledframe' &&
+      (this.#field !== null || this.#isOther(tabId));
+    if (!isAstray()) return;
+    await this.#options.of(tabId ?? '')?.view.answers(); // during every move, it looks like that for a moment
+    if (isAstray()) this.#takeBack();
   };
 
   #takeBack(): void {
