@@ -1,8 +1,8 @@
 /** Recordings that exist only in the page, and would be lost with it. Calls record nothing. */
+import { isCoded } from '../shared/carried.ts';
 import { ownDocuments } from './passwords/fields.ts';
 import { hearUploads } from './sent.ts';
 import { KEPT, RECORDER } from './stand-ins/recorders.ts';
-import { isCoded } from './writing/carried.ts';
 
 /** In bytes. `last`: what the recorder handed over most recently; `kept`: what the page has put in a safe place since the start. */
 type Take = { size: number; last: number; kept: number };

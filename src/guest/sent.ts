@@ -18,6 +18,11 @@ export function hearSent(hear: (sent: Pick<Sent, 'at' | 'isRefused'>) => void): 
 
 /** Like `hearSent`, without requests that only read: many pages keep asking for news. */
 export function hearUploads(hear: (sent: Sent) => void): void {
+  hearAllUploads((sent) => sent.isBeacon || hear(sent));
+}
+
+/** Beacons, too. */
+export function hearAllUploads(hear: (sent: Sent) => void): void {
   quibHost.on('quib:sent', (told) => {
     const { at, ...sent } = told as Sent;
     // The window's clock may be behind, and a page may send a request at the very moment of the click.

@@ -1,5 +1,6 @@
 /** Pages: the chrome page of a window, the guests in it, their popups, small windows and hidden helper pages. */
 import type { TypedWord } from '../shared/guest-reports.ts';
+import type { Sent } from '../shared/guest-wire.ts';
 import type { PageScripts } from '../shared/page-scripts.ts';
 import type { Source, Unlisten } from './events.ts';
 import type { Inspection } from './inspection.ts';
@@ -125,7 +126,7 @@ export type ContentsEvents = {
   /** The user has typed in the current document or one of its frames. */
   written: [];
   /** The server has answered to what a script sent at this time (see `sharedTime`). The document may be gone by now. */
-  answered: [{ at: number; isRefused: boolean }];
+  answered: [Sent];
   /** The user clicked something that led to an address no page can show, such as an email address. The page stays. */
   outside: [string];
   /** `at`: when the page said so, by `sharedTime`. */

@@ -65,8 +65,16 @@ export type LeaveQuestion = 'quibMinds' | 'quibWouldMiss';
 /**
  * A request from a page that a server has answered. `at`: when it was sent, by the clock that all documents share. `text`: what it contained;
  * null if that is long or not text. `size`: in bytes; null for a file.
+ * `isBeacon`: the page does not wait for the answer. Most beacons count visitors, but some save a draft.
  */
-export type Sent = { at: number; isRefused: boolean; text: string | null; size: number | null; hasFile: boolean };
+export type Sent = {
+  at: number;
+  isRefused: boolean;
+  text: string | null;
+  size: number | null;
+  hasFile: boolean;
+  isBeacon?: true;
+};
 /** Tells our world in the page whether it is uploading files. */
 export const UPLOADS_EVENT = 'quibUploads';
 /** From this status on, the server has refused the request. */

@@ -50,12 +50,16 @@ export function watchSent(
     const hasFile = type === 'beforerequest' && !ONLY_ASKS.test(request.method) && holdsFile(request.body);
     if (hasFile) uploads.begin(request.id);
     else uploads.end(request.id);
-    if (request.type !== 'xmlhttprequest') return; // the page or a frame goes on
+    if (request.type === 'main-frame') return; // the page goes on
     if (type === 'beforerequest') {
       // A redirect repeats the same request and may turn it into a read-only one.
       if (sent || ONLY_ASKS.test(request.method)) return;
-      const content = frameId <= 0 ? contentOf(request) : isOwn(request.url) ? UNKNOWN : FOREIGN;
-      underway.set(request.id, { at: sharedTime(), hasFile, ...content });
+      const isBeacon = request.type === 'ping';
+      // Forms can save in a frame, so that their page stays. Advertisements send themselves forms and beacons, too.
+      if (request.type !== 'xmlhttprequest' && !isOwn(request.url)) return;
+      const content =
+        frameId <= 0 || request.type === 'sub-frame' ? contentOf(request) : isOwn(request.url) ? UNKNOWN : FOREIGN;
+      underway.set(request.id, { at: sharedTime(), hasFile, ...content, ...(isBeacon && { isBeacon }) });
       return;
     }
     underway.delete(request.id);
@@ -63,7 +67,7 @@ export function watchSent(
   };
   const interceptor = requests.createWebRequestInterceptor({
     urlPatterns: ['*://*/*'],
-    resourceTypes: ['xmlhttprequest', 'main-frame', 'sub-frame'],
+    resourceTypes: ['xmlhttprequest', 'ping', 'main-frame', 'sub-frame'],
     blocking: false,
     includeRequestBody: true,
   });

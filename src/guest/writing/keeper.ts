@@ -2,11 +2,11 @@
  * Reports what the user has typed in the page, so that it can be offered again if the page ends without their doing. It looks at most once a
  * second, only while someone is typing and never while a key is being handled, and once more before the page is left.
  */
-import { type Typing, WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
+import { carries, isCoded } from '../../shared/carried.ts';
 import { SAME_PRESS_MS, sharedTime } from '../../shared/press-time.ts';
+import { type Typing, WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { ownDocuments } from '../passwords/fields.ts';
-import { hearSocketTexts, hearUploads } from '../sent.ts';
-import { carries } from './carried.ts';
+import { hearAllUploads, hearSocketTexts } from '../sent.ts';
 import { isHiddenEar, TYPED, wordsOf, writtenIn } from './ears.ts';
 import { MOST_TEXT, withoutPictures } from './pictures.ts';
 import { asksForLogin, calledOf, isOfLogin, isSecretPlace, isSecretText, labelOf, valueOf } from './places.ts';
@@ -44,8 +44,9 @@ export class Keeper {
       this.#typed.push({ at: 0, words: `${writtenIn(place)}\n` });
     }
     for (const { at, words } of globalThis.quibTaken ?? []) this.#typed.push({ at, words: `${words}\n` });
-    hearUploads(({ at, isRefused, text }) => {
-      if (!isRefused) this.#noteSaved(at, text);
+    hearAllUploads(({ at, isRefused, text, isBeacon }) => {
+      const isUnreadable = text === null || isCoded(text);
+      if (!isRefused && !(isBeacon && isUnreadable)) this.#noteSaved(at, text); // statistics are often packed
     });
     hearSocketTexts((at, text) => this.#noteSaved(at, text, SAME_PRESS_MS)); // the window's clock may be behind
     globalThis.quibSavedWriting = () =>
@@ -63,6 +64,7 @@ export class Keeper {
     if (at + late <= this.#savedAt || !carries(sent, this.#last ? linesIn(this.#last) : '', typed.join(''))) return;
     this.#savedAt = at + late;
     this.#typed = this.#typed.slice(typed.length);
+    this.#lookSoon(); // some pages save long after the last letter
   }
 
   /** Watches the page and its same-site frames. Called again when the user types in another frame. */

@@ -12,15 +12,21 @@ const LEAST_CODED = 200;
 
 /** `sent`: null if it could not be read. `text`: all of it; `typed`: what the user has added since it was last saved. */
 export function carries(sent: string | null, text: string, typed: string): boolean {
-  if (sent === null || isCoded(sent)) return true;
-  if (sent === '') return false;
-  const plain = sent.replace(/\\u([\da-f]{4})|\\+./gi, (_, code) =>
-    code ? String.fromCharCode(Number.parseInt(code, 16)) : ' ',
-  );
-  const words = text.length > LONGEST_TEXT ? [] : [...new Set(text.match(LONG_WORDS))].slice(-MOST_WORDS);
-  if (words.length > 0 && words.filter((word) => plain.includes(word)).length >= words.length / 2) return true;
+  if (carriesAll(sent, text)) return true;
+  if (!sent) return false;
   const last = typed.match(WORDS)?.at(-1); // some editors only send what has changed
-  return last === undefined || plain.match(WORDS)?.includes(last) === true;
+  return last === undefined || plainOf(sent).match(WORDS)?.includes(last) === true;
 }
+
+/** Whether most of the text is in it, as far as that can be told. */
+export function carriesAll(sent: string | null, text: string): boolean {
+  if (sent === null || isCoded(sent)) return true;
+  const words = text.length > LONGEST_TEXT ? [] : [...new Set(text.match(LONG_WORDS))].slice(-MOST_WORDS);
+  const plain = plainOf(sent);
+  return words.length > 0 && words.filter((word) => plain.includes(word)).length >= words.length / 2;
+}
+
+const plainOf = (sent: string): string =>
+  sent.replace(/\\u([\da-f]{4})|\\+./gi, (_, code) => (code ? String.fromCharCode(Number.parseInt(code, 16)) : ' '));
 
 export const isCoded = (sent: string): boolean => (sent.match(CODED)?.join('').length ?? 0) >= LEAST_CODED;
