@@ -225,6 +225,14 @@ test.each([
   ['offered if the site refused it to a script', '?script', false, true],
   ['offered if the session ended while it was written', '?idle', false, true],
   ['offered if the session ended while it was written, with the login at the same address', '?idle&here', false, true],
+  ['offered if the session had ended when the user reloaded the page', '?reload', false, true],
+  [
+    'offered if the session had ended when the user reloaded the page, with the login at the same address',
+    '?reload&here',
+    false,
+    true,
+  ],
+  ['not offered to someone else after such a reload', '?reload&here', false, false, 'ben'],
   ['not offered if the site took it', '', true, false],
   ['not offered if the user signed out', '', null, false],
   ['not offered to someone else who signs in next', '', false, false, 'ben'],
@@ -238,7 +246,11 @@ test.each([
     await page.until("document.title === 'Members only'");
     await page.click('#name');
     await page.type(name);
-    if (more === '?unmarked') await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to look at the field
+    if (more === '?unmarked') {
+      await page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to look at the field
+      await page.click('#word'); // only the password tells whose name it is
+      await page.type('lamp');
+    }
     await page.press('Enter');
     await page.until(`document.title === 'Hello ${name}'`);
     await page.run(`location.href = '${address}'`);
@@ -250,16 +262,70 @@ test.each([
   await page.type(' Ada, how are you?');
   await isKept(page);
   if (isTaken === false) await page.run("fetch('/members/out').then(() => 0)");
-  if (isTaken !== null && !more.includes('idle')) await page.click('#send');
+  if (more.includes('reload')) {
+    await frame.press('F5');
+    await frame.click('text=Reload');
+  } else if (isTaken !== null && !more.includes('idle')) await page.click('#send');
   if (isTaken) await page.until("text.innerText === 'Dear'");
   if (isTaken !== false) await page.click('#out');
   await page.until("document.title === 'Members only'");
   await page.run('new Promise((resolve) => setTimeout(resolve, 1000))'); // nobody signs in faster
+  if (isTaken === false) expect(await frame.run("document.querySelector('.unsaved')?.innerText")).toBeUndefined(); // anyone may stand there
   await signIn(next);
   if (isOffered) await offers(frame, 'Dear Ada, how are you?');
   else await offersNothing(frame, page);
   expect(await page.run('text.innerText')).toBe('Dear');
 });
+
+test('a letter that was left is offered to its writer after a link back, and to nobody else', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  const go = async (path: string, title: string) => {
+    await page.run(`location.href = '${path}'`);
+    await page.until(`document.title === '${title}' && document.readyState === 'complete'`);
+  };
+  const signIn = (name: string) =>
+    page.run(`fetch('/members/in', { method: 'POST', body: 'user=${name}' }).then(() => 0)`); // as with a passkey or another site
+  await signIn('ada');
+  await go('/members/letter', 'A letter');
+  await page.click('#text');
+  await page.press('End');
+  await page.type(' Ada, how are you?');
+  await isKept(page);
+  await go('/members', 'Hello ada');
+  await go('/members/letter', 'A letter');
+  await offers(frame, 'Dear Ada, how are you?');
+  await go('/members', 'Hello ada');
+  await signIn('ben');
+  await go('/members/letter', 'A letter');
+  await offersNothing(frame, page);
+});
+
+const SAVED_BY = {
+  'a request': "await fetch('/status?code=200', { method: 'POST', body: text.innerHTML })",
+  'a beacon': "navigator.sendBeacon('/status?code=200', text.innerHTML)",
+  'a form in a frame': `const form = Object.assign(document.createElement('form'), { method: 'post', action: '/echo', target: 'sink' });
+    form.append(Object.assign(document.createElement('textarea'), { name: 'text', value: text.innerHTML }));
+    const sink = Object.assign(document.createElement('iframe'), { name: 'sink', hidden: true });
+    document.body.append(sink, form);
+    await new Promise((resolve) => { sink.onload = resolve; form.submit(); })`,
+};
+test.each(Object.entries(SAVED_BY))(
+  'text that was saved with %s before the page went on is not offered',
+  async (_what, save) => {
+    const app = await sharedApp(LETTER);
+    const frame = await app.window();
+    const page = await app.tab('/letter');
+    await page.click('#text');
+    await page.type('Dear Ada, how are you?');
+    await isKept(page);
+    await page.run(`void (async () => { ${save}; location.href = '/page?title=Thanks'; })()`);
+    await offersNothing(frame, await app.tab('Thanks'));
+    await frame.press('Alt+ArrowLeft');
+    await offersNothing(frame, await app.tab('/letter'));
+  },
+);
 
 test('text that the page has saved is not offered after a crash', async () => {
   const app = await sharedApp('https://alpha.test/editor');

@@ -1,4 +1,5 @@
 /** Sign-in and sign-up as sites build them. Each says what it got. */
+import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Exchange } from '../../service/listen.ts';
 import type { Page } from './pages.ts';
@@ -53,7 +54,13 @@ export const logins: Record<string, Page> = {
       if (method !== 'POST') return fresh(exchange, 'Members only', form(name + WORD, 'method="post"'));
       const sent = new URLSearchParams(body);
       const user = sent.get('user') ?? sent.get('u');
-      redirect(exchange, '/members', `sid=${user}; HttpOnly; Path=/`, `deep=${user}; HttpOnly; Path=/members/deep`);
+      redirect(
+        exchange,
+        '/members',
+        `sid=${user}; HttpOnly; Path=/`,
+        `visit=${randomUUID()}; HttpOnly; Path=/`,
+        `deep=${user}; HttpOnly; Path=/members/deep`,
+      );
     },
   },
   '/members/out': {

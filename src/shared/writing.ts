@@ -22,8 +22,8 @@ export type WrittenField = {
 /** `at`: when the user typed last, by the clock that all documents share. `asksForLogin`: the page had a place to sign in all along. */
 export type Typing = { at: number; asksForLogin: boolean };
 
-/** What the page that answers a form says about it. "refused": its server failed, or asks to sign in first. */
-export type FormAnswer = 'taken' | 'refused';
+/** What the page that answers a form says about it. "refused": its server failed. "login": it asks to sign in first. */
+export type FormAnswer = 'taken' | 'refused' | 'login';
 
 /**
  * What a page has of a text that an earlier one has lost. `isThere`: it has saved the text, and shows it. `fields`: the plain fields, by

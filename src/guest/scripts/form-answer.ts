@@ -10,11 +10,13 @@ const LATE_MS = 3000;
 
 const run: PageScripts['form-answer'] = async (askedBefore) => {
   const [{ responseStatus }] = performance.getEntriesByType('navigation') as [PerformanceNavigationTiming];
-  if (responseStatus >= REFUSED) return 'refused';
-  if (askedBefore) return 'taken'; // many sites have a place to sign in on every page
+  const isRefused = responseStatus >= REFUSED;
+  if (askedBefore) return isRefused ? 'refused' : 'taken'; // many sites have a place to sign in on every page
   for (let loadedAt = Infinity; performance.now() - loadedAt < LATE_MS; await delay(LOOK_MS)) {
     if (document.readyState === 'complete') loadedAt = Math.min(loadedAt, performance.now());
-    if (document.readyState !== 'loading' && ownDocuments().some(asksForLogin)) return 'refused';
+    if (document.readyState === 'loading') continue;
+    if (ownDocuments().some(asksForLogin)) return 'login';
+    if (isRefused) return 'refused';
   }
   return 'taken';
 };

@@ -7,8 +7,11 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Contents, OWN_WORLD } from '../../platform/index.ts';
 import type { UnsavedAct, UnsavedText } from '../../shared/bridge/writing.ts';
+import { carriesAll, isCoded } from '../../shared/carried.ts';
+import type { Sent } from '../../shared/guest-wire.ts';
 import { ownDomainOf } from '../../shared/own-domain.ts';
-import { LOGIN_TYPED, NAME_TYPED, type TypedLogin } from '../../shared/page-logins.ts';
+import { LOGIN_TAKEN, LOGIN_TYPED, NAME_TYPED, type TypedLogin } from '../../shared/page-logins.ts';
+import { SAME_PRESS_MS, sharedTime } from '../../shared/press-time.ts';
 import { type Typing, WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { dockScope } from '../dock/index.ts';
 import {
@@ -30,10 +33,17 @@ const STAYS: readonly number[] = [-3, -20];
 /** How long after a click or Enter a page that leads elsewhere probably does what the user wanted, such as signing out. */
 const PRESS_MS = 5000;
 
+/** How many requests of a page are remembered, in case one has saved the text just before the page went on. */
+const MOST_SENT = 10;
+/** In characters. Nobody misses less. */
+const SHORT_TEXT = 12;
+
 /** Looking for the text in long pages may take at most 1/`SHARE` of their time. */
 const SHARE = 50;
 
 const tabs = new WeakMap<Contents, string>();
+/** Whom the site took the user for when they typed each text (`visitorOf`). */
+const visitors = new WeakMap<Letter, Promise<string>>();
 /** The tab's page under each popup. */
 const below = new WeakMap<Contents, Contents>();
 /** When the user has typed last in each page, and whether it asked for a login all along. */
@@ -97,6 +107,19 @@ export const writing: Capability = {
           if (context && member && isLogin) lastOf(context).signedIn(hostOf(frame.url), member);
         }),
       );
+    ends.defer(
+      channels.listen(LOGIN_TAKEN, 'guest', ({ contents }) => {
+        const context = contents.window && contextOf(contents.window);
+        const isAwaited = ({ awaits }: Letter) => awaits === 'page';
+        if (
+          context &&
+          lastOf(context)
+            .lostBy(tabOf(contents) ?? '')
+            .some(isAwaited)
+        )
+          void offer(context, below.get(contents) ?? contents); // the page may go on without loading another
+      }),
+    );
     const all = ends.move();
     return () => all.dispose();
   },
@@ -172,12 +195,15 @@ function keep(context: ShellWindowContext, page: Contents, fields: WrittenField[
 const isField = (field: WrittenField | null): boolean =>
   typeof field?.text === 'string' && Object.values(field).every((value) => typeof value === 'string' || value === true);
 
-/** A text that has gone to the server, or may have: the next page of the tab tells. `isSent`: with a form. */
-type Open = { letter: Letter; isSent: boolean; isCut: boolean; askedBefore: boolean };
+/**
+ * A text that has gone to the server, or may have: the next page of the tab tells. `isSent`: with a form. `isReloaded`: the user gave it up,
+ * but could not know that the page would ask for a login. `typing`: the last in its page. `leftAt`: when that was left, by the shared clock.
+ */
+type Open = { letter: Letter; isSent: boolean; isCut: boolean; isReloaded: boolean; typing?: Typing; leftAt: number };
 
 function follow(context: ShellWindowContext, page: Contents): void {
   const last = lastOf(context);
-  let way = { url: '', byPage: false, isStep: false, sendsForm: false, isUnasked: false };
+  let way = { at: 0, url: '', byPage: false, isStep: false, sendsForm: false, isUnasked: false };
   let pressedAt = Number.NEGATIVE_INFINITY;
   let isNew = true;
   let isInterrupted = false;
@@ -186,6 +212,9 @@ function follow(context: ShellWindowContext, page: Contents): void {
   /** What was in a form that no server has answered. It can be sent again. */
   let unsent: Letter | null = null;
   const answered = { refused: 0, taken: 0 };
+  let uploads: Sent[] = [];
+  /** Who the site takes the user for, as it was when they began to type in this page. */
+  let visitor: Promise<string> | undefined;
 
   /** The page has ended without the user's doing. */
   const lose = () => {
@@ -195,15 +224,47 @@ function follow(context: ShellWindowContext, page: Contents): void {
     const tab = below.get(page);
     if (tab) void offer(context, tab);
   };
-  const judge = async ({ letter, isSent, isCut, askedBefore }: Open) => {
-    const isWanted = () => open?.letter === letter;
+  const judge = async (asked: Open) => {
+    const { letter, isSent, isCut, isReloaded, typing } = asked;
+    const isWanted = () => open === asked;
+    const askedBefore = typing?.asksForLogin === true;
     const answer = await insist(page, isWanted, () => page.call('form-answer', [askedBefore], { world: OWN_WORLD }));
     if (!answer || !isWanted()) return;
     open = null;
-    const wasRefused = answered.refused > Math.max(answered.taken, typings.get(page)?.at ?? 0);
-    if (answer === 'refused' && (isSent || isCut || wasRefused)) last.keep(letter, { isLeft: false });
+    const wasRefused = answered.refused > Math.max(answered.taken, typing?.at ?? 0);
+    const isLost = answer !== 'taken' && (isSent || isCut || wasRefused);
+    if (answer === 'login' && letter.members && (isLost || isReloaded))
+      last.keep(letter, { isLeft: false, awaits: 'name' });
+    else if (isLost && !isReloaded) last.keep(letter, { isLeft: false });
+    else forgetTaken(asked);
+    const isSame = await isSameVisit(answer === 'taken' ? letter : null);
+    void offer(context, below.get(page) ?? page, isSame);
+  };
+  const forgetTaken = (asked: Open) => {
+    const { letter, isSent, isReloaded } = asked;
+    if (isReloaded) last.drop((one) => one === letter);
     else if (isSent) forgetSent(letter);
-    void offer(context, below.get(page) ?? page, answer === 'taken'); // the link may have led to the page itself
+    else forgetSaved(asked);
+  };
+  /** A page that goes on as soon as its server has answered doesn't hear from us in time that its text is saved. */
+  const forgetSaved = ({ letter, typing, leftAt }: Open) => {
+    const since = uploads.filter(({ at }) => at + SAME_PRESS_MS > (typing?.at ?? 0) && at < leftAt);
+    const isSaved = ({ text }: WrittenField) => since.some((sent) => carriesAll(sent.text, text));
+    if (!last.has(letter) || !letter.fields.some(isSaved)) return;
+    const fields = letter.fields.filter((field) => !isSaved(field));
+    if (fields.some(({ text }) => text.trim().length >= SHORT_TEXT)) last.keep(letter, { fields });
+    else last.drop((one) => one === letter);
+  };
+  /**
+   * Whether someone who has come by a link is the one who left a text here: only if the site itself can't tell them apart. `latest`: what was
+   * typed in the page before this one. The link may have led to the page itself, and then nobody had time to sign in.
+   */
+  const isSameVisit = async (latest: Letter | null = null) => {
+    const { url } = page;
+    const letter = last.lostBy(tabOf(page) ?? '').find((one) => one.isLeft && one.url === url);
+    const before = letter && (await visitors.get(letter));
+    if (before === undefined || (before === '' && letter !== latest)) return false;
+    return before === (await visitorOf(page)) && page.url === url ? 'same-visit' : false;
   };
   const forgetSent = (letter: Letter) => {
     const fields = letter.fields.filter(({ isAside }) => isAside);
@@ -211,15 +272,14 @@ function follow(context: ShellWindowContext, page: Contents): void {
     else last.drop((one) => one === letter);
   };
 
-  page.on(
-    'written',
-    () =>
-      void insist(
-        page,
-        () => true,
-        () => page.call('keep-writing', [], { world: OWN_WORLD }).then(() => true),
-      ),
-  );
+  page.on('written', () => {
+    visitor ??= visitorOf(page);
+    void insist(
+      page,
+      () => true,
+      () => page.call('keep-writing', [], { world: OWN_WORLD }).then(() => true),
+    );
+  });
   page.on('input', ({ type, key }) => {
     if (type !== 'keyDown' || key?.key === 'Enter') pressedAt = performance.now();
   });
@@ -235,13 +295,23 @@ function follow(context: ShellWindowContext, page: Contents): void {
     else lose();
     for (const [tabId, notice] of notices.of(context)) if (notice.page === page) show(context, tabId, null);
   });
-  page.on('answered', ({ at, isRefused }) => {
+  page.on('answered', (sent) => {
+    const { at, isRefused, isBeacon, text } = sent;
+    if (!isRefused && text && !isCoded(text)) uploads = [...uploads.slice(1 - MOST_SENT), sent];
+    if (isBeacon) return;
     const kind = isRefused ? 'refused' : 'taken';
     answered[kind] = Math.max(answered[kind], at);
   });
   page.on('navigation-start', ({ url, mainFrame, sameDocument, byPage, isStep = false, sendsForm = false }) => {
     if (!mainFrame || sameDocument) return;
-    way = { url, byPage, isStep, sendsForm, isUnasked: byPage && performance.now() - pressedAt > PRESS_MS };
+    way = {
+      at: sharedTime(),
+      url,
+      byPage,
+      isStep,
+      sendsForm,
+      isUnasked: byPage && performance.now() - pressedAt > PRESS_MS,
+    };
   });
   page.on('failed-load', ({ code, mainFrame }) => {
     const letter = last.openIn(page);
@@ -258,53 +328,89 @@ function follow(context: ShellWindowContext, page: Contents): void {
     }
     const isBack = isNew || isInterrupted || way.isStep || remembered;
     const left = here;
-    last.drop(({ tabId, url, isLeft }) => isLeft === true && tabId === tabOf(page) && url === left); // what the user leaves now takes its place
+    const tabId = tabOf(page) ?? '';
+    const offered = notices.of(context).get(tabId)?.letter;
+    last.drop((one) => one.isLeft === true && one.tabId === tabId && one.url === left && one !== offered); // what the user leaves now takes its place
     here = url;
     if (open && !way.isUnasked) {
-      if (open.isSent) forgetSent(open.letter); // the user has gone on from the answer
+      forgetTaken(open); // the user has gone on from the answer
       open = null;
     }
+    const typing = typings.get(page);
+    if (letter && visitor) visitors.set(letter, visitor);
+    visitor = undefined;
     if (letter && isInterrupted) last.keep(letter, { isOpen: false });
-    else if (letter && !way.byPage && !way.isStep && letter.url === url)
-      last.drop((one) => one === letter); // reloaded
     else if (letter) {
-      const isSent = way.sendsForm && letter.fields.some(({ isAside }) => !isAside);
+      const isReloaded = !way.byPage && !way.isStep && letter.url === way.url;
+      const isSent = way.sendsForm && !isReloaded && letter.fields.some(({ isAside }) => !isAside);
       last.keep(letter, { isOpen: false, isLeft: true });
-      if (way.byPage)
-        open = { letter, isSent, isCut: way.isUnasked, askedBefore: typings.get(page)?.asksForLogin === true };
+      if (way.byPage || isReloaded)
+        open = { letter, isSent, isCut: way.isUnasked, isReloaded, leftAt: way.at, ...(typing && { typing }) };
+      if (isReloaded) pressedAt = Number.NEGATIVE_INFINITY; // it was meant for the page before
     }
     if (unsent && way.sendsForm && !way.byPage && last.has(unsent))
-      open = { letter: unsent, isSent: true, isCut: false, askedBefore: typings.get(page)?.asksForLogin === true };
+      open = {
+        letter: unsent,
+        isSent: true,
+        isCut: false,
+        isReloaded: false,
+        leftAt: way.at,
+        ...(typing && { typing }),
+      };
     unsent = null;
     isNew = isInterrupted = false;
     if (open) void judge(open);
-    else void offer(context, page, isBack);
+    else if (isBack) void offer(context, page, true);
+    else void isSameVisit().then((isSame) => offer(context, page, isSame));
   });
 }
 
-/** Shows what the tab has lost, unless its page has it. `isBack`: the page was there before. */
-async function offer(context: ShellWindowContext, page: Contents, isBack = false): Promise<void> {
+/**
+ * What tells the user from others at the site: the cookies that its scripts can't read. They change when someone signs in or out. Some sites
+ * change them with every answer; there, we can't know. Empty if the site has none.
+ */
+async function visitorOf(page: Contents): Promise<string> {
+  const cookies = await page.session.cookies.get({ url: page.url }).catch(() => []);
+  const own = cookies.filter(({ httpOnly }) => httpOnly).map(({ name, value, path }) => [name, path, value].join('\n'));
+  return own.sort().join('\n');
+}
+
+/**
+ * Shows what the tab has lost, unless its page has it. `isBack`: the page was there before. "same-visit": the user has come back by a link, so
+ * only this page offers the text.
+ */
+async function offer(
+  context: ShellWindowContext,
+  page: Contents,
+  isBack: boolean | 'same-visit' = false,
+): Promise<void> {
   const tabId = tabs.get(page);
   if (!tabId || page.destroyed || !page.url) return;
   const isFor = (letter: Letter) =>
     letter.isLeft
-      ? isBack && letter.url === page.url
+      ? isBack !== false && letter.url === page.url
       : letter.isOver === true || siteOf(letter.url) === siteOf(page.url);
   const letter = lastOf(context)
     .lostBy(tabId)
-    .find((one) => isFor(one) && !isOthers(context, one));
+    .find((one) => isFor(one) && one.awaits !== 'name' && !isOthers(context, one));
   const shown = notices.of(context).get(tabId);
   if (letter && shown?.letter === letter && shown.page === page) return; // it asks the page itself from time to time
   show(context, tabId, null);
   if (!letter) return;
   const { url } = page;
-  const isWanted = () => lastOf(context).has(letter) && page.url === url && !notices.of(context).has(tabId);
+  const isWanted = () =>
+    lastOf(context).has(letter) && letter.awaits !== 'name' && page.url === url && !notices.of(context).has(tabId);
+  if (letter.awaits) {
+    const answer = await insist(page, isWanted, () => page.call('form-answer', [false], { world: OWN_WORLD }));
+    if (answer !== 'taken' || !isWanted()) return;
+    lastOf(context).keep(letter, { awaits: undefined });
+  }
   const remains = await insist(page, isWanted, () =>
     page.call('unsaved-text', [letter.fields, 'wait'], { world: OWN_WORLD }),
   );
   if (!isWanted() || page.destroyed || isOthers(context, letter)) return;
   if (!remains?.isThere) {
-    lastOf(context).keep(letter, { isLeft: false });
+    if (isBack !== 'same-visit') lastOf(context).keep(letter, { isLeft: false });
     return show(context, tabId, { page, letter, canRestore: canRestore(letter, page, remains?.fields) });
   }
   if (letter.isLeft) return; // the engine may have filled it in, and forget it again

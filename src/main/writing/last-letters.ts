@@ -12,7 +12,8 @@ export type Members = Record<string, string>;
 /**
  * `url`: of the page where it was typed, and `members` who was signed in there, if known. `isOver`: that page was a popup over the tab.
  * `isLeft`: the user has left the page on purpose, and only misses the text if they go back there. `page`: where it is, or was until this
- * page ended (`isOpen`).
+ * page ended (`isOpen`). `awaits`: the site has asked for a login since, so the text is for nobody but its writer; first for their name, then
+ * for a page that asks for no login.
  */
 export type Letter = {
   tabId: string;
@@ -23,6 +24,7 @@ export type Letter = {
   isLeft?: boolean;
   page?: Contents;
   isOpen?: boolean;
+  awaits?: 'name' | 'page';
 };
 
 /** `closed`: the tab can be reopened from this entry. */
@@ -122,6 +124,10 @@ export class LastLetters {
 
   signedIn(host: string, member: string): void {
     this.#read();
+    for (const letter of this.#letters) {
+      const writer = letter.awaits && letter.members?.[host];
+      if (writer) this.keep(letter, { awaits: writer === member ? 'page' : 'name' });
+    }
     if (this.#members.get(host) === member) return;
     this.#members.delete(host);
     this.#members.set(host, member);
