@@ -2,6 +2,8 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { installed } from '../src/platform/desktop/testing/private-bus.ts';
+import { LATE_KEY } from '../src/shared/guest-wire.ts';
+import { letterKey } from '../src/shared/page-key.ts';
 import { CALM, startApp } from './harness/app.ts';
 import { startDesktop } from './harness/notifications.ts';
 import { openTab, Page, until } from './harness/page.ts';
@@ -11,6 +13,7 @@ import { shareApp } from './harness/shared.ts';
 const sharedApp = shareApp();
 
 const SOON = { timeout: 20_000 };
+const CODES: Record<string, number> = { Tab: 9, Enter: 13 };
 test('a site asks for the location once, and the answer is remembered until it is reset', async () => {
   await using app = await startApp();
   const frame = await app.window();
@@ -53,6 +56,27 @@ test('a site asks for the location once, and the answer is remembered until it i
   await page.until("document.title === 'Refused 1'");
   await ask();
   await frame.until("document.querySelector('[data-id=permission-prompt]')");
+});
+
+test('a page whose process was taken over cannot answer its own prompt', async () => {
+  const app = await sharedApp('https://alpha.test/page?title=Asks');
+  const frame = await app.window();
+  const page = await app.tab('Asks');
+  await page.hasKeyboard();
+  await page.run("document.body.innerHTML = ''; void navigator.geolocation.getCurrentPosition(() => {})");
+  await frame.until("document.querySelector('[data-id=permission-prompt]')");
+  await frame.run('new Promise((resolve) => setTimeout(resolve, 700))');
+  for (const name of ['Tab', 'Enter', 'Tab', 'Enter', 'Tab', 'Enter'])
+    for (const isReleased of [false, true]) {
+      const key = { ...letterKey(name), code: name, text: name === 'Enter' ? '\r' : undefined };
+      await page.forgeRequest(
+        LATE_KEY,
+        { key: { ...key, windowsVirtualKeyCode: CODES[name] }, time: Date.now() },
+        isReleased,
+      );
+    }
+  expect(await frame.run("!!document.querySelector('[data-id=permission-prompt]')")).toBe(true);
+  await answer(frame, 'Block');
 });
 
 test("pointer lock can be allowed with the keyboard, and blocked again in the site's permissions", async () => {

@@ -175,13 +175,21 @@ export class Page {
   }
 
   /** Tells the main process what only our own scripts may tell, like a page whose process was taken over. */
-  async forge<Name extends keyof GuestReports>(name: Name, ...details: GuestReports[Name]): Promise<void> {
+  forge<Name extends keyof GuestReports>(name: Name, ...details: GuestReports[Name]): Promise<void> {
+    return this.#asOurs(`quibHost.send(...${JSON.stringify([name, ...details])})`);
+  }
+
+  /** The same for a request. */
+  forgeRequest(name: string, ...details: unknown[]): Promise<void> {
+    return this.#asOurs(`quibHost.invoke(...${JSON.stringify([name, ...details])}).then(() => 0)`);
+  }
+
+  async #asOurs(expression: string): Promise<void> {
     const { executionContextId: contextId } = await this.send('Page.createIsolatedWorld', {
       frameId: this.targetId,
       worldName: HOST_WORLD,
     });
-    const expression = `quibHost.send(...${JSON.stringify([name, ...details])})`;
-    const { exceptionDetails } = await this.send('Runtime.evaluate', { contextId, expression });
+    const { exceptionDetails } = await this.send('Runtime.evaluate', { contextId, expression, awaitPromise: true });
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
   }
 

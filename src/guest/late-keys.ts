@@ -5,13 +5,14 @@
  * has arrived, and those behind it take their turn.
  */
 import { LATE_KEY } from '../shared/guest-wire.ts';
-import { type PageKey, PASSED_LOCATION, passedOn, type TimedKey } from '../shared/page-key.ts';
+import { LATE_LOCATION, MODIFIERS, type PageKey, passedOn, type TimedKey } from '../shared/page-key.ts';
 import { sharedTime } from '../shared/press-time.ts';
 
 /** Keys usually arrive within a few milliseconds. */
 const LATE_MS = 100;
 /** Nobody clicks between two keys that follow each other faster than this. */
 const PAUSE_MS = 250;
+const TEXT_FIELD = 'input:not([type="checkbox"], [type="radio"], [type="button"]), textarea, [contenteditable]';
 
 let waiting = 0;
 let last = Number.NEGATIVE_INFINITY;
@@ -20,7 +21,7 @@ const down = new Set<string>();
 
 /** Whether the key waits. It will be pressed again, wherever the focus is by then. */
 export function waitsForClicks(event: KeyboardEvent, key: PageKey | null): boolean {
-  if (!key || event.location === PASSED_LOCATION) return false;
+  if (!key || event.location === LATE_LOCATION) return false;
   const pause = event.timeStamp - last;
   last = event.timeStamp;
   if (waiting === 0 && (pause < PAUSE_MS || performance.now() - event.timeStamp < LATE_MS)) return false;
@@ -47,4 +48,19 @@ export function pressLater(key: TimedKey, isReleased: boolean): void {
   if (waiting++ === 0) down.clear();
   const ends = () => void waiting--;
   quibHost.invoke(LATE_KEY, key, isReleased).then(ends, ends);
+}
+
+/**
+ * In the window's own page: only text fields take such keys. A visited page whose process was taken over could otherwise answer its own
+ * prompts with them.
+ */
+export function takeLateKeysOnlyInFields(): void {
+  const refuse = (event: KeyboardEvent) => {
+    const { target, location, key } = event;
+    if (location !== LATE_LOCATION || MODIFIERS.has(key) || target === document.body) return;
+    if (target instanceof Element && target.matches(TEXT_FIELD)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  for (const type of ['keydown', 'keyup'] as const) addEventListener(type, refuse, true);
 }

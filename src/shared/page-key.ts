@@ -87,6 +87,8 @@ export function pageKey(event: Pressed): PageKey {
 
 /** The right side, for keys that another document has passed on. Their time is that of the press, and keys pressed later may be here already. */
 export const PASSED_LOCATION = 2;
+/** The left side, for keys that a document has received late and that are pressed again. Keyboards have only modifiers on either side. */
+export const LATE_LOCATION = 1;
 
 /** When the last key was pressed or released here. */
 let latest = 0;
@@ -99,7 +101,7 @@ type Heard = Pick<Pressed, 'key' | 'location'> & { isTrusted: boolean; timeStamp
  */
 export function correctTime(event: Heard): void {
   const { isTrusted, key, location } = event;
-  const isSent = location === PASSED_LOCATION && !MODIFIERS.has(key);
+  const isSent = (location === PASSED_LOCATION || location === LATE_LOCATION) && !MODIFIERS.has(key);
   if (!isTrusted || isSent) return;
   if (event.timeStamp < latest) Object.defineProperty(event, 'timeStamp', { value: performance.now() });
   latest = event.timeStamp;

@@ -21,6 +21,7 @@ import { reportContextMenu } from '../context-menu.ts';
 import { reportDragPlaces } from '../drag-places.ts';
 import { installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
+import { takeLateKeysOnlyInFields } from '../late-keys.ts';
 import { replaceTypedWords } from '../typed-word.ts';
 
 const LOOKS = 20;
@@ -28,6 +29,7 @@ const LOOK_MS = 500;
 
 const run: PageScripts['shell-window'] = (windowKeys) => {
   installHost();
+  takeLateKeysOnlyInFields();
   reportInput({ shortcuts: false, windowKeys, isService: false }); // keeps keys from the engine; the frame handles the browser's shortcuts itself
   reportContextMenu();
   replaceTypedWords();

@@ -1,6 +1,6 @@
 /** A page on the engine: its mirrored state, its events in their order, and what can be done with it. */
 import { setTimeout as delay } from 'node:timers/promises';
-import { isActivating, PASSED_LOCATION, type TimedKey } from '../../shared/page-key.ts';
+import { isActivating, LATE_LOCATION, type TimedKey } from '../../shared/page-key.ts';
 import type { Past, Stacks } from '../../shared/past.ts';
 import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
 import { DRAWN, type PageScripts } from '../../shared/page-scripts.ts';
@@ -904,7 +904,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       type: isReleased ? 'keyUp' : key.text ? 'keyDown' : 'rawKeyDown',
       text: isReleased ? undefined : key.text,
       unmodifiedText: isReleased ? undefined : key.text,
-      location: PASSED_LOCATION,
+      location: LATE_LOCATION,
       timestamp: time / 1000,
     });
   }
