@@ -5,7 +5,7 @@
  * has arrived, and those behind it take their turn.
  */
 import { LATE_KEY } from '../shared/guest-wire.ts';
-import { LATE_LOCATION, MODIFIERS, type PageKey, passedOn, type TimedKey } from '../shared/page-key.ts';
+import { isPassed, LATE_LOCATION, MODIFIERS, type PageKey, passedOn, type TimedKey } from '../shared/page-key.ts';
 import { sharedTime } from '../shared/press-time.ts';
 
 /** Keys usually arrive within a few milliseconds. */
@@ -21,7 +21,7 @@ const down = new Set<string>();
 
 /** Whether the key waits. It will be pressed again, wherever the focus is by then. */
 export function waitsForClicks(event: KeyboardEvent, key: PageKey | null): boolean {
-  if (!key || event.location === LATE_LOCATION) return false;
+  if (!key || isPassed(event)) return false;
   const pause = event.timeStamp - last;
   last = event.timeStamp;
   if (waiting === 0 && (pause < PAUSE_MS || performance.now() - event.timeStamp < LATE_MS)) return false;

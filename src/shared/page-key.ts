@@ -90,6 +90,10 @@ export const PASSED_LOCATION = 2;
 /** The left side, for keys that a document has received late and that are pressed again. Keyboards have only modifiers on either side. */
 export const LATE_LOCATION = 1;
 
+/** Whether the key has not come straight from the keyboard. */
+export const isPassed = ({ key, location }: Pick<Pressed, 'key' | 'location'>): boolean =>
+  (location === PASSED_LOCATION || location === LATE_LOCATION) && !MODIFIERS.has(key);
+
 /** When the last key was pressed or released here. */
 let latest = 0;
 
@@ -100,9 +104,7 @@ type Heard = Pick<Pressed, 'key' | 'location'> & { isTrusted: boolean; timeStamp
  * order, so one that is older than the last has the wrong time. Must hear each key before anyone asks for its time.
  */
 export function correctTime(event: Heard): void {
-  const { isTrusted, key, location } = event;
-  const isSent = (location === PASSED_LOCATION || location === LATE_LOCATION) && !MODIFIERS.has(key);
-  if (!isTrusted || isSent) return;
+  if (!event.isTrusted || isPassed(event)) return;
   if (event.timeStamp < latest) Object.defineProperty(event, 'timeStamp', { value: performance.now() });
   latest = event.timeStamp;
 }
