@@ -111,7 +111,9 @@ test("closing a window or popup with an open dialog does not block typing in its
   const opener = await app.tab('Opener');
   await opener.run("onclick = () => open('/page?title=Popup', '', 'width=300'); 0");
   await opener.click('h1');
-  await (await app.tab('Popup')).run('setTimeout(alert); 0');
+  const popup = await app.tab('Popup');
+  await popup.until("document.title === 'Popup'"); // and not the empty document before it
+  await popup.run('setTimeout(alert); 0');
   await frame.until("document.querySelector('.popup-frame .page-dialog')");
   await frame.click('.tab.active', { button: 'middle' });
   await hears('a');
