@@ -351,6 +351,30 @@ test('a PDF is enlarged with the pages', async () => {
   await viewer.until(`${size} < ${before * 1.05}`);
 });
 
+test('text typed into a PDF goes to the field that was clicked, even if the frame had the keyboard', async () => {
+  const app = await sharedApp('https://alpha.test/paper.pdf');
+  const frame = await app.window();
+  const page = await app.tab('/paper.pdf');
+  const viewer = await pdfViewer(app);
+  const click = async (height: number) =>
+    page.click(await page.run<Point>(`({ x: innerWidth * 0.6, y: innerHeight * ${height} })`));
+  const inField = "document.querySelector('pdf-viewer').formFieldFocus_ === 'text'";
+  await until(async () => {
+    await click(0.4); // in vain until the file is in sight
+    return viewer.until(inField, 1000).catch(() => false);
+  }, 'the first field');
+  await page.type('Ada');
+  await frame.click({ x: 150, y: 650 });
+  await viewer.until(`!(${inField})`);
+  await frame.hasKeyboard();
+  await click(0.75);
+  await viewer.until(inField);
+  await page.type('Oslo');
+  await page.press('Tab'); // only now does the field report its text
+  await viewer.until(`document.querySelector('pdf-viewer').currentController.save('EDITED').then(({ dataToSave }) =>
+    /\\(Ada\\).*\\(Oslo\\)/s.test(new TextDecoder('latin1').decode(dataToSave)))`);
+});
+
 test('what the user writes into a PDF is in the downloaded file, and is not lost without a question', async () => {
   const app = await sharedApp('https://alpha.test/paper.pdf');
   const frame = await app.window();

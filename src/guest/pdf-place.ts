@@ -3,9 +3,9 @@
  * scripts in the first and the last of these tell each other, through the main process.
  */
 import '../shared/quib-host.ts';
+import { VIEWER } from './pdf-field.ts';
 import { report } from './report.ts';
 
-const VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai';
 /** Places are parts of the file's length, since the next viewer may show its pages in another size. */
 const WHOLE = 1_000_000;
 const QUIET_MS = 250;

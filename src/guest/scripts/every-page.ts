@@ -20,6 +20,7 @@ import { keepOutside } from '../outside.ts';
 import { reportPageState, reportPrinting } from '../page-state.ts';
 import { watchLogins } from '../passwords/watch.ts';
 import { obeyInFrame, tellPlayersApproached, watchPlayers } from '../players.ts';
+import { keepClickedField } from '../pdf-field.ts';
 import { followPdf } from '../pdf-place.ts';
 import { printWithoutStrangers } from '../printing.ts';
 import { noteRecordings } from '../recordings.ts';
@@ -68,6 +69,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   if (window.top !== window) {
     noteWriting(); // many editors are a document of their own, which the page's main document watches only from the first letter on
     takeFocusAgain();
+    keepClickedField();
     obeyInFrame();
     if (location.protocol === 'chrome-extension:') tellSavedPdf();
     else guardFrame();
