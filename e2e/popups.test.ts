@@ -1,4 +1,4 @@
-import { readdirSync, rmSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
@@ -399,4 +399,27 @@ test('unrequested popups and downloads are blocked, but the user can still allow
   for (const name of saved()) rmSync(join(app.downloads, name));
   await frame.click('text=Always allow on alpha.test');
   await until(() => saved().join() === 'sly.txt', 'the file');
+});
+
+test('Ctrl+S saves an attachment that a popup shows in a frame, with what the user has written into it', async () => {
+  const app = await sharedApp('https://alpha.test/popup');
+  const opener = await app.tab('/popup');
+  await opener.click('#small');
+  const popup = await app.tab('/child');
+  await popup.run(`document.body.innerHTML =
+    '<iframe src="/report?name=Letter.pdf" style="position: fixed; inset: 0; width: 100%; height: 100%"></iframe>'; 0`);
+  const files = () => readdirSync(app.downloads).filter((name) => name.endsWith('.pdf'));
+  await popup.hasKeyboard();
+  await until(async () => {
+    await popup.press('Control+s'); // in vain until the file is there
+    return until(() => files().includes('Letter.pdf'), 'the file', 2000).catch(() => false);
+  }, 'the attachment');
+  await until(async () => {
+    await popup.click(await popup.run<Point>('({ x: innerWidth * 0.6, y: innerHeight * 0.4 })'));
+    await popup.type('Ada');
+    await popup.press('Control+s');
+    const isWritten = () => files().some((name) => readFileSync(join(app.downloads, name), 'latin1').includes('(Ada'));
+    return until(isWritten, 'the text', 2000).catch(() => false);
+  }, 'the attachment with the text');
+  expect(files().every((name) => /^Letter( \(\d\))?\.pdf$/.test(name))).toBe(true);
 });

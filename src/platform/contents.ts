@@ -265,6 +265,8 @@ export interface Contents extends Source<ContentsEvents> {
   loaded(url: string): Promise<Uint8Array>;
   print(): Promise<void>;
   download(url: string): void;
+  /** Saves the PDF that the page shows in a frame, if there is one. */
+  downloadFramedPdf(): void;
   openDevTools(): Promise<void>;
   /** The operating system's process id, or 0 if there is none. */
   pid(): Promise<number>;

@@ -41,7 +41,9 @@ export const viewCommands: Command[] = [
     isIdle: (state) => !pdfInFront(state),
     run: ({ state }) => {
       const pdf = pdfInFront(state);
-      if (pdf) navRef.current?.downloadURL(pdf.url);
+      if (pdf) return navRef.current?.downloadURL(pdf.url);
+      const webContentsId = idInUse(state.activeTabId);
+      if (webContentsId > 0) host.desktop?.tell('download-framed-pdf', { webContentsId });
     },
   },
   {

@@ -26,6 +26,10 @@ export const pages: Capability = {
           )
         : { ok: false };
     },
+    'download-framed-pdf': ({ ownedGuest }, { webContentsId }) => {
+      ownedGuest(webContentsId, 'download-framed-pdf')?.downloadFramedPdf();
+      return null;
+    },
     'page-menu-closed': ({ ownedGuest }, { webContentsId, press }) => {
       const guest = ownedGuest(webContentsId, 'page-menu-closed');
       void guest?.send('quib:menu-opens', false);

@@ -29,12 +29,33 @@ export function enlargePdf(frames: Send[], factor: number): void {
 
 /** Saves the open file with the user's changes. False if there are none. */
 export const saveChangedPdf = (page: Page, name: string): Promise<boolean> =>
-  page.inChangedPdf(`copy().then(async (file) => {
+  page.inChangedPdf(saving(JSON.stringify(name)));
+
+const saving = (name: string) => `copy().then(async (file) => {
       const href = URL.createObjectURL(new Blob([file], { type: 'application/pdf' }));
-      Object.assign(document.createElement('a'), { href, download: ${JSON.stringify(name)} }).click();
+      Object.assign(document.createElement('a'), { href, download: ${name} }).click();
       dataset.saved = await markOf(file);
       return true;
-    })`);
+    })`;
+
+/** The addresses of attachments often have no file name. The title is the name that the server gives, or one within the file. */
+const NAME =
+  "[viewer.fileName_, viewer.title_].find((name) => /[.]pdf$/i.test(name)) ?? `${viewer.title_ || 'document'}.pdf`";
+
+/** Saves the file that a page shows in a frame, such as an attachment: the one with the keyboard if there are several. */
+export async function saveFramedPdf(frames: Send[], begins: () => void): Promise<void> {
+  const look = (send: Send) =>
+    send('Runtime.evaluate', { expression: `${VIEWER} && (document.hasFocus() ? 'used' : 'open')` }).then(
+      ({ result }) => ({ send, state: result.value }),
+      () => ({ send, state: null }), // the frame is gone
+    );
+  const open = (await Promise.all(frames.map(look))).filter(({ state }) => state);
+  const wanted = open.find(({ state }) => state === 'used') ?? (open.length === 1 ? open[0] : null);
+  if (!wanted) return;
+  begins();
+  if (await inChangedPdf([wanted.send], saving(NAME))) return;
+  await wanted.send('Runtime.evaluate', { expression: `void ${VIEWER}.save_('ORIGINAL')`, userGesture: true });
+}
 
 /** `markOf` changes only if the user writes more, although the engine gives each copy of the file an ID of its own. */
 const COPIES = `
