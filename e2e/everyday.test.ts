@@ -327,16 +327,18 @@ test('a PDF shows its file name, keeps browser shortcuts working, and says that 
   await frame.until("document.querySelector('.find-bar').innerText.includes('Can’t search PDFs')");
 });
 
-async function pdfViewer(app: App): Promise<Page> {
-  const viewer = await until(async () => {
+async function frameAt(app: App, address: string): Promise<Page> {
+  const { targetId } = await until(async () => {
     const { targetInfos } = await app.protocol.send('Target.getTargets', { filter: [{}] });
-    const frame = (targetInfos as { url: string; targetId: string }[]).find(({ url }) =>
-      url.startsWith('chrome-extension:'),
-    );
-    return frame && Page.attach(app.protocol, frame.targetId);
-  }, 'the frame that shows the file');
-  await viewer!.until(`document.querySelector('pdf-viewer')?.loadProgress_ === 100`);
-  return viewer!;
+    return targetInfos.find(({ type, url }: Fields) => type === 'iframe' && url.includes(address));
+  }, address);
+  return Page.attach(app.protocol, targetId);
+}
+
+async function pdfViewer(app: App): Promise<Page> {
+  const viewer = await frameAt(app, 'chrome-extension:');
+  await viewer.until(`document.querySelector('pdf-viewer')?.loadProgress_ === 100`);
+  return viewer;
 }
 
 test('a PDF is enlarged with the pages', async () => {
@@ -351,7 +353,7 @@ test('a PDF is enlarged with the pages', async () => {
   await viewer.until(`${size} < ${before * 1.05}`);
 });
 
-test('text typed into a PDF goes to the field that was clicked, even if the frame had the keyboard', async () => {
+test('text typed into a PDF goes to the field that was clicked last, also after a click outside the page', async () => {
   const app = await sharedApp('https://alpha.test/paper.pdf');
   const frame = await app.window();
   const page = await app.tab('/paper.pdf');
@@ -364,12 +366,20 @@ test('text typed into a PDF goes to the field that was clicked, even if the fram
     return viewer.until(inField, 1000).catch(() => false);
   }, 'the first field');
   await page.type('Ada');
-  await frame.click({ x: 150, y: 650 });
-  await viewer.until(`!(${inField})`);
-  await frame.hasKeyboard();
+  const clickOutside = async () => {
+    await frame.click({ x: 150, y: 650 });
+    await viewer.until(`!(${inField})`);
+    await frame.hasKeyboard();
+  };
+  await clickOutside();
   await click(0.75);
   await viewer.until(inField);
-  await page.type('Oslo');
+  await page.type('Os');
+  const file = await frameAt(app, '/paper.pdf');
+  await file.run("addEventListener('keyup', ({ key }) => (globalThis.last = key), true); 0");
+  await clickOutside();
+  await frame.type('lo');
+  await file.until("globalThis.last === 'o'");
   await page.press('Tab'); // only now does the field report its text
   await viewer.until(`document.querySelector('pdf-viewer').currentController.save('EDITED').then(({ dataToSave }) =>
     /\\(Ada\\).*\\(Oslo\\)/s.test(new TextDecoder('latin1').decode(dataToSave)))`);
@@ -419,11 +429,7 @@ test('a PDF is shown at the same place after its tab slept, and after a reload',
   const frame = await app.window();
   /** The frame in which the viewer shows the file. */
   const file = async () => {
-    const { targetId } = await until(async () => {
-      const { targetInfos } = await app.protocol.send('Target.getTargets', { filter: [{}] });
-      return targetInfos.find(({ type, url }: Fields) => type === 'iframe' && url.includes('/paper.pdf'));
-    }, 'the file in its viewer');
-    const shown = await Page.attach(app.protocol, targetId);
+    const shown = await frameAt(app, '/paper.pdf');
     await shown.until('document.documentElement.scrollHeight > 20_000');
     return shown;
   };

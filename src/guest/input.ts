@@ -408,9 +408,11 @@ function zoomByWheel(): void {
   addEventListener('blur', stop);
 }
 
-/** Whether the key may be meant for a frame in the page that is just getting the focus. */
+/** Whether the key may be meant for a frame in the page that is just getting the focus. The one of a PDF is hidden from `window.length`. */
 const isForNoField = (): boolean =>
-  window.top === window && window.length > 0 && (document.activeElement ?? document.body) === document.body;
+  window.top === window &&
+  (window.length > 0 || document.contentType === 'application/pdf') &&
+  (document.activeElement ?? document.body) === document.body;
 
 function toldKey(event: KeyboardEvent) {
   const { key, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, repeat } = event;

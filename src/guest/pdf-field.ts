@@ -1,9 +1,12 @@
+import '../shared/quib-host.ts';
+import { report } from './report.ts';
+
 export const VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai';
 
 /**
- * Keeps the keyboard in the field of a PDF that the user clicks. If the keyboard was outside the page, the engine moves it there only after
- * the click (seen in 156), and the file then returns to the field that had it last. Without focus on the file's element, the click itself
- * moves it first.
+ * Keeps what is typed into a PDF in the field that the user clicked last. If the keyboard was outside the page, the engine moves it there
+ * only after the click (seen in 156), and the file then returns to the field that had it last. Without focus on the file's element, the
+ * click itself moves it first. If they go on typing without a click, the text belongs at the end of the field.
  */
 export function keepClickedField(): void {
   if (location.ancestorOrigins[0] !== VIEWER) return;
@@ -11,4 +14,5 @@ export function keepClickedField(): void {
     if (!document.hasFocus() && document.activeElement instanceof HTMLEmbedElement) document.activeElement.blur();
   };
   addEventListener('mousedown', leave, { capture: true, passive: true });
+  quibHost.on('quib:focus-again', () => report('quib:pdf-again'));
 }

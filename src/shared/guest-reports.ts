@@ -58,6 +58,8 @@ export type GuestReports = {
   'quib:outside': [url: string];
   /** How far a PDF is scrolled, or where it is to go. Passed on to the other documents in the page. */
   'quib:pdf-place': [isWanted: boolean, place: number];
+  /** The keyboard is about to return to a PDF. */
+  'quib:pdf-again': [];
   /** The viewer of a PDF has saved it, or the user has decided against it. */
   'quib:pdf-saved': [];
   'quib:context-menu': [menu: ReportedMenu];

@@ -68,8 +68,8 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   watchPlayers((plays) => report('quib:playing', plays), followChosenSpeaker());
   if (window.top !== window) {
     noteWriting(); // many editors are a document of their own, which the page's main document watches only from the first letter on
-    takeFocusAgain();
     keepClickedField();
+    takeFocusAgain();
     obeyInFrame();
     if (location.protocol === 'chrome-extension:') tellSavedPdf();
     else guardFrame();

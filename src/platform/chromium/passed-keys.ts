@@ -43,6 +43,12 @@ export class PassedKeys {
     return (this.#heard = this.#press(key));
   }
 
+  /** Later keys wait until this is done, unless the page hangs. */
+  wait(act: () => Promise<void>): void {
+    const isOver = () => new Promise<void>((resolve) => setTimeout(resolve, MOVE_MS));
+    this.#last = this.#last.then(() => Promise.race([act(), isOver()])).catch(() => {}); // the page is gone
+  }
+
   async #press({ key, time }: TimedKey): Promise<void> {
     const now = performance.now();
     let heard: Promise<unknown> | undefined;

@@ -66,18 +66,36 @@ const COPIES = `
       return new Uint8Array(await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))).toHex();
     };`;
 
+/** Whether the keyboard, which is on its way to an open file, arrives in a text field there. */
+export const isBackInField = (frames: Send[]): Promise<boolean> =>
+  isTrueInOne(
+    frames,
+    `(async () => {
+    const viewer = ${VIEWER};
+    if (!viewer) return false;
+    for (let left = 20; left > 0 && !document.hasFocus(); left--) await new Promise((resolve) => setTimeout(resolve, 20));
+    await viewer.currentController.getSelectedText(); // answered after everything that the file has reported so far
+    return document.hasFocus() && viewer.formFieldFocus_ === 'text';
+  })()`,
+  );
+
 /** Evaluates the expression in the viewer among these frames. False if there is none, or the file has not been changed. */
-export async function inChangedPdf(frames: Send[], expression: string): Promise<boolean> {
-  const code = `(async () => {
+export const inChangedPdf = (frames: Send[], expression: string): Promise<boolean> =>
+  isTrueInOne(
+    frames,
+    `(async () => {
     const viewer = ${VIEWER};
     if (!viewer) return false;
     const { dataset } = document.documentElement;${COPIES}
     await viewer.currentController.getSelectedText(); // answered after everything that the file has reported so far
     const isTyping = viewer.formFieldFocus_ === 'text'; // a field reports its text only once it has lost the focus
     return (isTyping || viewer.hasCommittedEdits_()) && (${expression});
-  })()`;
+  })()`,
+  );
+
+async function isTrueInOne(frames: Send[], expression: string): Promise<boolean> {
   const answers = frames.map((send) =>
-    send('Runtime.evaluate', { expression: code, awaitPromise: true, returnByValue: true, userGesture: true }).then(
+    send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true }).then(
       ({ result }) => result.value === true,
       () => false, // the frame is gone
     ),

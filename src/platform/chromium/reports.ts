@@ -163,6 +163,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows, chec
   hear('quib:pdf-place', (page, _frame, isWanted, place) =>
     page.send('quib:pdf-place', isWanted === true, Number(place)),
   );
+  hear('quib:pdf-again', (page) => page.goToFieldEnd());
   hear('quib:pdf-saved', (page) => void noteSavedPdf(page));
   hear('quib:outside', (page, _frame, url) => page.told('outside', url));
   const opening = new WeakMap<Page, Promise<void>>();

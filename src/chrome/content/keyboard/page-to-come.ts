@@ -22,15 +22,15 @@ const PAUSE_MS = 50;
 const MOST_PAUSES = 10;
 
 /**
- * Waits until a field in the page has the caret. Pages without a field get focus after a moment anyway. Before the page's own scripts have
- * run, Enter would submit its form to nowhere.
+ * Waits until a field in the page has the caret. Pages without a field get focus after a moment anyway, and PDFs at once, since their fields
+ * are not in this document. Before the page's own scripts have run, Enter would submit its form to nowhere.
  */
 const CARET = `new Promise((resolve) => {
   const start = performance.now();
   const look = () => {
-    const { activeElement, body } = document;
+    const { activeElement, body, contentType } = document;
     const ready = performance.getEntriesByType('navigation')[0]?.domContentLoadedEventEnd ?? start;
-    const hasCaret = activeElement && activeElement !== body;
+    const hasCaret = (activeElement && activeElement !== body) || contentType === 'application/pdf';
     const end = ready ? Math.max(start, ready) + 1500 : start + 10_000;
     if ((ready && hasCaret) || performance.now() > end) resolve();
     else setTimeout(look, 20);
