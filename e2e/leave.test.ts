@@ -478,6 +478,35 @@ test('text that the page saved itself causes no prompt, unless its server reject
   await asksToLeave(frame, 'Reload');
 });
 
+test('text that a page keeps in its form causes no prompt once the form was submitted and saved', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await page.run(`document.body.innerHTML = '<form><textarea></textarea><button>Save</button></form><p id=said></p>';
+    globalThis.send = async () => {
+      said.textContent = '';
+      await fetch('/status?code=200', { method: 'POST', body: JSON.stringify([document.querySelector('textarea').value]) });
+      said.textContent = 'Sent';
+    };
+    document.querySelector('form').onsubmit = (event) => { event.preventDefault(); send(); }; 0`);
+  const save = async () => {
+    await page.click('button');
+    await page.until("said.textContent === 'Sent'");
+  };
+  await page.click('textarea');
+  await page.type('Honey from the hills');
+  await save();
+  await page.click('textarea');
+  await page.type(', since 1998');
+  await page.run('send().then(() => 0)'); // a preview, for example
+  await frame.press('Control+r');
+  await asksToLeave(frame, 'Reload');
+  await frame.click('.page-dialog [value=no]');
+  await save();
+  await frame.press('Control+r');
+  await page.until("!document.querySelector('textarea')");
+});
+
 test('text that the page saves after the user has signed in again above it causes no prompt', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

@@ -11,6 +11,8 @@ declare global {
   }
   /** What each place contained before the user typed there. Shared with scripts that load later. */
   var quibWritten: Map<Place, string> | undefined;
+  /** Forms that were submitted after the user last typed in them. Pages that send them with a script stay as they are. */
+  var quibSubmitted: WeakSet<Element> | undefined;
   /** Whether the page has sent something to its server since the last keystroke. Only defined once the user has typed. */
   var quibSavedWriting: (() => boolean) | undefined;
   /** Immediately reports what is in the fields to the main process. Only defined once the user has typed. */
@@ -21,12 +23,25 @@ declare global {
 export const UPLOADED = '[data-autosave]';
 
 export const written = (): Map<Place, string> => (globalThis.quibWritten ??= new Map());
+const submitted = (): WeakSet<Element> => (globalThis.quibSubmitted ??= new WeakSet());
+
+export function isSubmitted(place: Place): boolean {
+  const form = formAround(place);
+  return form !== null && submitted().has(form);
+}
+
+/** Some editors have a frame of their own in the form. */
+function formAround(place: Element): Element | null {
+  const frame = place.ownerDocument.defaultView?.frameElement;
+  return (place as HTMLInputElement).form ?? place.closest('form') ?? (frame ? formAround(frame) : null);
+}
 
 /** Tracks where the user types, also in the documents of frames that can be accessed from here. */
 export function noteWriting(view: Window = window): void {
   const hear = (event: Event) => {
     const place = event.isTrusted && placeOf(event.composedPath()[0]);
     const places = written();
+    if (place && event.type !== 'keydown') submitted().delete(formAround(place) ?? place);
     if (!place || places.has(place)) return;
     for (const old of places.keys()) if (!isOnPage(old)) places.delete(old);
     const heardBefore = (place.ownerDocument.defaultView as typeof globalThis | null)?.quibWritten?.get(place); // in its own frame
@@ -39,6 +54,8 @@ export function noteWriting(view: Window = window): void {
   view.addEventListener('beforeinput', hear, { capture: true, passive: true });
   view.addEventListener('input', hear, { capture: true, passive: true }); // checkboxes, lists, and dates only fire this one
   for (const name of GIVEN) view.addEventListener(name, hear, { capture: true, passive: true }); // editors may do it themselves
+  const noteSubmitted = ({ isTrusted, target }: Event) => void (isTrusted && submitted().add(target as Element));
+  view.addEventListener('submit', noteSubmitted, { capture: true, passive: true });
 }
 
 /** What is in a frame stays connected to its own document when the page removes the frame. */
