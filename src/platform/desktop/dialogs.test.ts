@@ -193,6 +193,9 @@ test('choosing a file: by keyboard, by typed path, with others, as a folder, can
   await click(window, 'Open'); // nothing is selected yet
   await window.contents.run(`document.getElementById('hidden').click()`);
   await expect.poll(() => names(window), soon).toEqual(['inner', '.hidden.csv', 'logins.csv']);
+  await window.contents.run("document.querySelector('#places [aria-current]').focus()");
+  await press(window, 'Enter');
+  await expect.poll(() => window.contents.run('document.activeElement.id'), soon).toBe('list');
   await press(window, 'l', 'Enter');
   expect(await answer).toBe(join(home, 'Downloads/logins.csv'));
 

@@ -163,6 +163,12 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
     name.focus();
     if (replace) take(true);
   }
+  function begin(): void {
+    if (mode !== 'save') return list.focus();
+    name.focus();
+    const ending = name.value.lastIndexOf('.');
+    name.setSelectionRange(0, ending > 0 ? ending : name.value.length);
+  }
   on('exists', (typedName, fileName) => {
     name.value = typedName;
     get('question').textContent = `Replace “${fileName}”?`;
@@ -172,7 +178,9 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
   });
   on('folder', (next, select) => {
     if (mode === 'save' && name.value.includes('/')) name.value = proposed; // the user typed a path, not a name
+    const { activeElement } = document;
     enter(next, select);
+    if (activeElement !== name && activeElement !== list) begin(); // after a click on the folder's name elsewhere
   });
   on('problem', (text) => {
     problem.textContent = text;
@@ -204,10 +212,7 @@ const chooser: WindowScript<ChooseFile> = ({ given, say, on, close }) => {
   if (mode === 'files') list.ariaMultiSelectable = 'true';
   name.value = proposed;
   enter(folder);
-  if (mode === 'save') {
-    name.focus();
-    name.setSelectionRange(0, proposed.lastIndexOf('.') > 0 ? proposed.lastIndexOf('.') : proposed.length);
-  } else list.focus();
+  begin();
 };
 export default chooser;
 
