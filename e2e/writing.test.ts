@@ -232,6 +232,7 @@ test.each([
     false,
     true,
   ],
+  ['offered if the session ended while it was written, and the page deleted its own copy', '?idle&copies', false, true],
   ['not offered to someone else after such a reload', '?reload&here', false, false, 'ben'],
   ['not offered if the site took it', '', true, false],
   ['not offered if the user signed out', '', null, false],

@@ -38,6 +38,12 @@ const IDLE = `<script>
   setInterval(async () => last && Date.now() - last > 6000 && (await fetch('/members')).url.endsWith('/in') && location.reload(), 500);
 </script>`;
 
+/** Like a webmail that wants to survive a crash. */
+const COPIES = `<script>
+  text.oninput = () => { localStorage.copy = text.innerText; };
+  onpagehide = () => localStorage.removeItem('copy');
+</script>`;
+
 export const logins: Record<string, Page> = {
   '/members': {
     about: 'Greets who is signed in, until the browser ends, and leads all others to the sign-in',
@@ -81,7 +87,7 @@ export const logins: Record<string, Page> = {
   },
   '/members/letter': {
     about:
-      'Letters of members. Others have to sign in first: with ?here, at the same address. With ?script, a script sends the letter. With ?idle, the page reloads once the session has ended. With ?unmarked, nothing but the password says that it is a login',
+      'Letters of members. Others have to sign in first: with ?here, at the same address. With ?script, a script sends the letter. With ?idle, the page reloads once the session has ended. With ?unmarked, nothing but the password says that it is a login. With ?copies, the page keeps a copy until it is left',
     respond(exchange, { method, cookie }) {
       const { response, url } = exchange;
       const isIn = /\bsid=\w/.test(cookie);
@@ -96,7 +102,7 @@ export const logins: Record<string, Page> = {
         'A letter',
         `<form method="post" onsubmit="${url.searchParams.has('script') ? send : ''}"><div id="text" contenteditable>Dear</div><button id="send">Send</button></form>
          <form method="post" action="/members/out"><button id="out">Sign out</button></form>
-         ${url.searchParams.has('idle') ? IDLE : ''}`,
+         ${url.searchParams.has('idle') ? IDLE : ''}${url.searchParams.has('copies') ? COPIES : ''}`,
       );
     },
   },

@@ -65,7 +65,7 @@ export function guardWork(): void {
     !staysHere(way) &&
     (wantsToStay() || isUploading() || hasFilledForm() || unsavedRecordings().length > 0 || isChangedPdf());
   globalThis.quibHoldsText = () => holdsText(window);
-  globalThis.quibHoldsLetter = hasFilledForm;
+  globalThis.quibHoldsLetter = () => hasFilledForm(texts(() => false)); // some pages delete their own copy when they are left
   for (const question of ['quibMinds', 'quibWouldMiss'] satisfies LeaveQuestion[])
     addEventListener(question, (event) => {
       if (globalThis[question]((event as CustomEvent<Way>).detail) === true) event.preventDefault();
@@ -155,8 +155,8 @@ const hasFilledField = (): boolean =>
   );
 
 /** Whether to ask before navigating or closing the window: nobody misses a search, a login, or a word in a filter. */
-function hasFilledForm(): boolean {
-  const missed = texts().filter(
+function hasFilledForm(typed = texts()): boolean {
+  const missed = typed.filter(
     (place) => !place.matches(PASSING_FIELDS) && !place.closest('form')?.querySelector('[type=password]'),
   );
   if (hasUnsentCells() || hasMovedText() || hasPictures() || globalThis.quibHoldsFiles?.()) return true;
@@ -186,8 +186,8 @@ function holdsText(view: Window): boolean {
 const PASSING_FIELDS =
   '[type=password], [type=search], [role=searchbox], [role=combobox], [name=q], [role=search] *, search *';
 const FORM_FIELDS = 3;
-/** The places with the user's text that would be lost with the page. */
-const texts = (): Place[] =>
+/** The places with the user's text that would be lost with the page. `isKept`: whether the page has a copy of it. */
+const texts = (isKept = isStored): Place[] =>
   [...written()].flatMap(([place, before]) => {
     const text = place.matches('select, [type=checkbox], [type=radio]') ? '' : writtenIn(place);
     const isEditor = place.isContentEditable || isHiddenEar(place);
@@ -200,7 +200,7 @@ const texts = (): Place[] =>
       !isSent &&
       !hasSentFile(place) &&
       place.checkVisibility() &&
-      !isStored(place);
+      !isKept(place);
     return isMissed ? place : [];
   });
 
