@@ -65,6 +65,18 @@ test('an updated login keeps its ID and creation time and moves to the top', () 
   expect([vault.delete(` ${id} `), vault.delete(id), names()]).toEqual([true, false, ['bob']]);
 });
 
+test('a login takes the place of the one without a username that has the same password', () => {
+  const { id } = vault.save(login());
+  for (const more of [{}, { password: 'other' }, { origin: 'https://other.example' }])
+    vault.save(login({ username: '', password: 'generated', ...more }));
+  vault.save(login({ id, password: 'generated' }));
+  expect(vault.snapshot().map(({ origin, username, password }) => [origin, username, password])).toEqual([
+    ['https://site.example', 'ann', 'generated'],
+    ['https://other.example', '', 'generated'],
+    ['https://site.example', '', 'other'],
+  ]);
+});
+
 test('without a keyring or with an unreadable file, every operation fails and the file stays unchanged', () => {
   vault.save(login());
   const whole = readFileSync(file);

@@ -79,7 +79,10 @@ export class PasswordVault {
     const saved = old
       ? { ...old, ...fields, updatedAt: this.#later(old) }
       : { id: this.#createId(), ...fields, createdAt: now, updatedAt: now };
-    this.#write([saved, ...stored.filter((other) => other !== old)]);
+    // A password is saved as soon as it is generated, often before its username is known.
+    const isSame = ({ origin, username, password }: StoredCredential) =>
+      saved.username !== '' && username === '' && origin === saved.origin && password === saved.password;
+    this.#write([saved, ...stored.filter((other) => other !== old && !isSame(other))]);
     return withoutPassword(saved);
   }
 
