@@ -5,7 +5,7 @@ import type { ChooseFiles } from '../../platform/chromium/file-fields.ts';
 import { type Bus, connectBus } from '../../platform/desktop/bus.ts';
 import { sessionAddress } from '../../platform/desktop/bus-address.ts';
 import { createDialogs } from '../../platform/desktop/dialogs.ts';
-import { createFileChooser } from '../../platform/desktop/file-chooser.ts';
+import { createFileChooser, type KeptFolders, type LastFolders } from '../../platform/desktop/file-chooser.ts';
 import { createClipboard, EngineDisplays, pixelsOf, type RunOnPage } from '../../platform/desktop/engine-page.ts';
 import { createShortcuts } from '../../platform/desktop/media-keys.ts';
 import { createMetrics } from '../../platform/desktop/metrics.ts';
@@ -21,8 +21,9 @@ import { createTray } from '../../platform/desktop/tray.ts';
 import { createParents, hideWindow } from '../../platform/desktop/window-parents.ts';
 import { keepRightClicks } from '../../platform/desktop/right-clicks.ts';
 import { xServerOf } from '../../platform/desktop/x-server.ts';
-import type { Display, Platform, SavePdf, Secrets, SmallWindowOptions } from '../../platform/index.ts';
+import type { Display, Platform, SavePdf, Secrets, Session, SmallWindowOptions } from '../../platform/index.ts';
 import { readBytes, readJson, writeFileAtomic, writeJsonAtomic } from '../base/files.ts';
+import { partitionDataRoot } from '../identities/index.ts';
 import { createPdfSaver } from './saved-pdf.ts';
 
 export type PlatformOptions = Omit<
@@ -130,7 +131,7 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
     return window;
   };
   const openWindow = createOwnWindows(openSmall, options.dist);
-  const files = createFileChooser(openWindow);
+  const files = createFileChooser(openWindow, { kept: keptFolders(options.userData) });
   const dialogs = createDialogs(openSmall, (title, message) => process.stderr.write(`${title}: ${message}\n`));
   chooseFiles = createPageFiles(files, dialogs.messageBox);
   savePdf = createPdfSaver(files.saveFile, dialogs.messageBox);
@@ -163,4 +164,27 @@ function rememberedDisplays(file: string, run: RunOnPage): EngineDisplays {
   );
   displays.on('changed', () => writeJsonAtomic(file, displays.all()));
   return displays;
+}
+
+/** Each account's last folders are with its other data. Those of private windows are not kept. */
+function keptFolders(userData: string): KeptFolders {
+  const fileFor = ({ partition }: Session) => {
+    const root = partitionDataRoot(userData, partition);
+    return root && join(root, 'last-folders.json');
+  };
+  return {
+    read(session) {
+      const file = fileFor(session);
+      return file ? readJson(file, lastFoldersIn) : null;
+    },
+    write(session, folders) {
+      const file = fileFor(session);
+      if (file) writeJsonAtomic(file, folders);
+    },
+  };
+}
+
+function lastFoldersIn(value: unknown): LastFolders {
+  const { chosen, saved } = Object(value) as Record<string, unknown>;
+  return { ...(typeof chosen === 'string' && { chosen }), ...(typeof saved === 'string' && { saved }) };
 }

@@ -6,12 +6,20 @@ export const DEFAULT_LOCAL_ID = 'default';
 export const LOCAL_ID_RE = /^[a-z0-9][a-z0-9-]{0,63}$/;
 export const ACCOUNTS_DIR = 'accounts';
 
+const OF_ACCOUNT = 'persist:quib-account-';
+
 export function accountPartition(localId: string): string {
-  return checked(localId) === DEFAULT_LOCAL_ID ? '' : `persist:quib-account-${localId}`;
+  return checked(localId) === DEFAULT_LOCAL_ID ? '' : OF_ACCOUNT + localId;
 }
 
 export function accountDataRoot(userData: string, localId: string): string {
   return checked(localId) === DEFAULT_LOCAL_ID ? userData : join(userData, ACCOUNTS_DIR, localId);
+}
+
+/** The folder of the account that uses the partition. Null if none does, as with private sessions. */
+export function partitionDataRoot(userData: string, partition: string): string | null {
+  if (partition === '') return userData;
+  return partition.startsWith(OF_ACCOUNT) ? accountDataRoot(userData, partition.slice(OF_ACCOUNT.length)) : null;
 }
 
 export function accountSitePermissionsPath(userData: string, localId: string): string {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { fakePlatform } from '../../platform/testing/fake-platform.ts';
+import { partitionDataRoot } from './account-names.ts';
 import { Identities } from './identity.ts';
 
 test('an identity lives as long as something holds it, and the first one always does', () => {
@@ -33,6 +34,8 @@ test('an identity lives as long as something holds it, and the first one always 
   identities.hold('default')[Symbol.dispose]();
   const secret = identities.holdPrivate('p', 'a-1').identity;
   expect([secret.accountId, secret.root, secret.session.persistent]).toEqual(['a-1', null, false]);
+  for (const { root, session } of [identity, identities.default, secret])
+    expect(partitionDataRoot('/data', session.partition)).toBe(root);
   identities.end();
   expect(heard).toEqual(['default default opened', 'private p opened', 'default closed', 'p closed']);
   expect(() => identities.hold('../x')).toThrow('Invalid account local id.');

@@ -7,6 +7,7 @@ export {
   createPrivateSessionId,
   DEFAULT_LOCAL_ID,
   isDeletableRoot,
+  partitionDataRoot,
   privatePartition,
   profileDataRoot,
 } from './account-names.ts';

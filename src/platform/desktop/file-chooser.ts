@@ -5,6 +5,7 @@ import { basename, dirname, extname, join, resolve } from 'node:path';
 import { userFolder } from './user-folders.ts';
 import type { Dialogs } from '../desktop.ts';
 import { unlessAborted } from '../errors.ts';
+import type { Session } from '../session.ts';
 import type { Window } from '../window.ts';
 import type { ChooseFile, Entry, Filter, Folder } from '../../windows/choose-file/contract.ts';
 import type { OpenOwnWindow } from '../own-window.ts';
@@ -22,11 +23,20 @@ export type FileChooser = Pick<Dialogs, 'openFile' | 'saveFile'> & {
   openFiles(request: Omit<Request, 'mode'>): Promise<string[] | null>;
 };
 
-export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): FileChooser {
+/** Where files were last chosen and saved: nobody looks for a receipt among the photos that they uploaded before, or the other way around. */
+export type LastFolders = { chosen?: string; saved?: string };
+/** Remembers them after the program has ended. */
+export type KeptFolders = {
+  read(session: Session): LastFolders | null;
+  write(session: Session, folders: LastFolders): void;
+};
+
+export function createFileChooser(
+  openWindow: OpenOwnWindow,
+  { home = homedir(), kept }: { home?: string; kept?: KeptFolders } = {},
+): FileChooser {
   /** People often choose from the same folder again. Other accounts and private windows don't see where that was. */
-  const last = new WeakMap<object, string>();
-  /** Nobody looks for a receipt among the photos that they uploaded before. */
-  const lastSaved = new WeakMap<object, string>();
+  const last = new WeakMap<object, LastFolders>();
 
   const choose = async ({
     title,
@@ -37,12 +47,13 @@ export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): 
     signal,
   }: Request): Promise<string[] | null> => {
     const places = await usualPlaces(home);
-    const whose = parent?.contents.session ?? last;
-    const start =
-      (mode === 'save' ? lastSaved : last).get(whose) ||
-      places.find((place) => place.name === 'Downloads')?.path ||
-      home;
-    let folder = await readFolder(start)
+    const session = parent?.contents.session;
+    const whose = session ?? last;
+    const way = mode === 'save' ? 'saved' : 'chosen';
+    const lastFolders = () => last.get(whose) ?? (session && kept?.read(session)) ?? {};
+    const usual = places.find((place) => place.name === 'Downloads')?.path ?? home;
+    let folder = await readFolder(lastFolders()[way] ?? usual)
+      .catch(() => readFolder(usual)) // the last one is gone, such as a removed drive
       .catch(() => readFolder(home))
       .catch(() => readFolder('/'));
     const opening = openWindow<ChooseFile>('choose-file', {
@@ -57,9 +68,9 @@ export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): 
     const window = await unlessAborted(opening, signal);
     if (!window) return null;
     const finish = (...paths: string[]) => {
-      const chosen = mode === 'folder' ? paths[0]! : dirname(paths[0]!);
-      last.set(whose, chosen);
-      if (mode === 'save') lastSaved.set(whose, chosen);
+      const folders = { ...lastFolders(), [way]: mode === 'folder' ? paths[0]! : dirname(paths[0]!) };
+      last.set(whose, folders);
+      if (session) kept?.write(session, folders);
       window.close(paths);
     };
     const finishReadable = async (...paths: string[]) => {
