@@ -4,9 +4,10 @@
  */
 import { createHash } from 'node:crypto';
 import { open, realpath } from 'node:fs/promises';
-import { dirname, extname, sep } from 'node:path';
+import { dirname, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Contents, OwnAnswer, Platform, Session, Unlisten } from '../../platform/index.ts';
+import { typeOfFile } from '../base/shown-files.ts';
 
 const FILES = 'file:///';
 /** How long requests for a page's neighboring files wait, since they may arrive before we hear about the page itself. */
@@ -17,36 +18,6 @@ const FRAME =
   'sandbox allow-scripts allow-forms allow-modals allow-popups allow-popups-to-escape-sandbox allow-downloads allow-pointer-lock allow-presentation';
 /** The page itself can reach what it writes into empty frames, such as an editor. It is alone in its site, so it can't read other files. */
 const PAGE = `${FRAME} allow-same-origin`;
-
-const TYPES: Record<string, string> = {
-  '.html': 'text/html',
-  '.htm': 'text/html',
-  '.xhtml': 'application/xhtml+xml',
-  '.xml': 'text/xml',
-  '.svg': 'image/svg+xml',
-  '.pdf': 'application/pdf',
-  '.css': 'text/css',
-  '.js': 'text/javascript',
-  '.mjs': 'text/javascript',
-  '.json': 'application/json',
-  '.wasm': 'application/wasm',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.avif': 'image/avif',
-  '.ico': 'image/x-icon',
-  '.mp3': 'audio/mpeg',
-  '.ogg': 'audio/ogg',
-  '.wav': 'audio/wav',
-  '.mp4': 'video/mp4',
-  '.webm': 'video/webm',
-  '.woff': 'font/woff',
-  '.woff2': 'font/woff2',
-  '.ttf': 'font/ttf',
-  '.otf': 'font/otf',
-};
 
 /** How long after `prepare` a file may still open. */
 const PREPARED_MS = 60_000;
@@ -154,9 +125,7 @@ async function read(path: string, mainFrame: boolean): Promise<OwnAnswer> {
     if (!info.isFile()) return refusal(404, 'This is not a file.');
     const whole = info.size ? null : await file.readFile(); // system files report a size of 0 but are not empty
     const start = whole ?? (await file.read(Buffer.alloc(Math.min(info.size, 4096)), 0, undefined, 0)).buffer;
-    const type =
-      TYPES[extname(path).toLowerCase()] ??
-      (start.includes(0) ? 'application/octet-stream' : 'text/plain; charset=utf-8');
+    const type = typeOfFile(path, start);
     const hasScripts = /html|xml/.test(type);
     return {
       status: 200,

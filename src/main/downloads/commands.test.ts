@@ -7,7 +7,7 @@ import { type DownloadItem, Emitter } from '../../platform/index.ts';
 import { startMain } from '../shell/testing/main.ts';
 import { downloads } from './index.ts';
 
-test('a finished download opens only after a native dialog that pages cannot answer, and a PDF in a tab if the desktop has no program for it', async () => {
+test('a finished download opens only after a native dialog that pages cannot answer, and in a tab if the desktop has no program for it', async () => {
   await using main = startMain();
   const folder = mkdtempSync(join(tmpdir(), 'quib-downloads-'));
   onTestFinished(() => {

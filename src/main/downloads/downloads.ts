@@ -1,12 +1,12 @@
 /** Follows the downloads of all windows: the identity's list, its one notification, and what the user does with a file. */
-import { existsSync } from 'node:fs';
-import { basename, dirname, extname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type { DownloadItem, DownloadProblem, Session, Window } from '../../platform/index.ts';
 import { DOWNLOADS_TOAST_ID } from '../../shared/bridge/downloads.ts';
 import type { DownloadRecord, Toast } from '../../shared/records.ts';
 import { downloadsPath, homePath } from '../base/paths.ts';
+import { isShownInTab } from '../base/shown-files.ts';
 import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
 import { downloadsToast } from '../notices/index.ts';
@@ -187,9 +187,8 @@ export class Downloads {
     };
     if (action === 'open' && path) {
       const problem = await system.openPath(path);
-      const isPdf = extname(path).toLowerCase() === '.pdf';
-      // A desktop without a program for them still has us.
-      if (problem && isPdf && existsSync(path))
+      // A desktop without a program for it still has us.
+      if (problem && (await isShownInTab(path)))
         context.send('vantle:new-tab', { url: pathToFileURL(path).href, background: false });
       else say("The file can't be opened", problem);
     }
