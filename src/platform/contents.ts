@@ -265,8 +265,8 @@ export interface Contents extends Source<ContentsEvents> {
   loaded(url: string): Promise<Uint8Array>;
   print(): Promise<void>;
   download(url: string): void;
-  /** Saves the PDF that the page shows in a frame, if there is one. */
-  downloadFramedPdf(): void;
+  /** Saves the file that is open in place of a page, such as a picture, or else the PDF that the page shows in a frame. */
+  downloadFile(): void;
   openDevTools(): Promise<void>;
   /** The operating system's process id, or 0 if there is none. */
   pid(): Promise<number>;

@@ -39,7 +39,7 @@ export const FILM_BACK = 'quib:film-back';
 
 /**
  * `touched`: the user has clicked or typed in the current document; `written`: has typed text there. `posted`: it is the response to a
- * submitted form.
+ * submitted form. `isFile`: it is a file of its own, such as a picture, and no web page.
  */
 export type GuestState = {
   url: string;
@@ -49,6 +49,7 @@ export type GuestState = {
   touched: boolean;
   written: boolean;
   posted: boolean;
+  isFile: boolean;
   /** The page's history. Left out if it has not changed since the last message. */
   stacks?: Stacks;
 };

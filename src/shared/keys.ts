@@ -103,7 +103,7 @@ const HABITS: Record<string, string> = {
   f6: 'focus-omni',
   'alt+d': 'focus-omni',
   'ctrl+h': 'toggle-history',
-  'ctrl+s': 'download-pdf',
+  'ctrl+s': 'download-file',
   escape: 'stop',
   'alt+arrowleft': 'back',
   'alt+arrowright': 'forward',

@@ -4,7 +4,6 @@ import { BookOpen, Download, Expand, Globe, Languages, MessageSquare, Printer, S
 import { createChatShare } from '../../shared/chat-share.ts';
 import type { ChromeTab } from '../../shared/records.ts';
 import { PAGE_TRANSLATION_TARGETS } from '../../shared/translation-rules.ts';
-import { pdfInFront } from '../content/pdf.ts';
 import { dockOf, selectTab } from '../state/app-model.ts';
 import { findRef, idInUse, navRef, popupOf, webContentsIdOf } from '../state/refs.ts';
 import { tabById } from '../state/store-context.ts';
@@ -34,16 +33,15 @@ export const viewCommands: Command[] = [
     },
   },
   {
-    name: 'download-pdf',
-    label: 'Download PDF',
+    name: 'download-file',
+    label: 'Download file',
     icon: Download,
-    palette: { group: 'View', keywords: 'save pdf file document' },
-    isIdle: (state) => !pdfInFront(state),
+    palette: { group: 'View', keywords: 'save pdf document picture film sound text' },
+    menu: { in: 'page', at: 40, row: () => (isFileOpen() ? {} : null) },
+    isIdle: () => !isFileOpen(),
     run: ({ state }) => {
-      const pdf = pdfInFront(state);
-      if (pdf) return navRef.current?.downloadURL(pdf.url);
       const webContentsId = idInUse(state.activeTabId);
-      if (webContentsId > 0) host.desktop?.tell('download-framed-pdf', { webContentsId });
+      if (webContentsId > 0) host.desktop?.tell('download-file', { webContentsId });
     },
   },
   {
@@ -99,6 +97,9 @@ export const viewCommands: Command[] = [
       findRef.current ? findRef.current.takeKeyboard() : host.desktop && dispatch({ ui: { find: true } }),
   },
 ];
+
+/** Web pages can only be printed, also as a PDF. */
+export const isFileOpen = (): boolean => navRef.current?.isFile() === true;
 
 /** Shares a page with the chat. Also used by the tab and page menus, which know more than the active tab. */
 export const shareChat: Command = {

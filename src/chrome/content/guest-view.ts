@@ -66,6 +66,8 @@ export interface GuestView {
   readonly usedAt: number;
   /** The document is the response to a form, which `reload` submits again. */
   readonly posted: boolean;
+  /** The document is a file of its own, such as a picture, and no web page. */
+  readonly isFile: boolean;
 
   on<Name extends keyof GuestViewEvents>(name: Name, listener: (...args: GuestViewEvents[Name]) => void): () => void;
 

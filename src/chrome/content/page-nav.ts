@@ -125,6 +125,7 @@ export function pageNav({ store, keyboard, leaving, threats, active, of, openWit
     edit: (operation) => front()?.edit(operation),
     copyImageAt: (x, y) => front()?.copyImageAt(x, y),
     replaceMisspelling: (word) => front()?.replaceMisspelling(word),
+    isFile: () => front()?.isFile === true,
     downloadURL: (url) => front()?.download(url),
     findInPage: (text, options) => (isBelowReader() ? coverRef.current : front())?.find(text, options),
     stopFindInPage: () => (isBelowReader() ? coverRef.current : active())?.stopFind(),

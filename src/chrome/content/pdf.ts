@@ -1,9 +1,7 @@
 /** Which pages are PDF files. The server's answer decides, because a page can choose its address and title freely. */
 import { useSyncExternalStore } from 'react';
 import type { PdfFile, PdfResponse } from '../../shared/bridge/pages.ts';
-import { idInUse, popupOf, type webContentsIdOf } from '../state/refs.ts';
-import { tabById } from '../state/store-context.ts';
-import type { ChromeState } from '../state/types.ts';
+import type { webContentsIdOf } from '../state/refs.ts';
 
 export type PdfDocument = { url: string; filename: string };
 
@@ -62,10 +60,4 @@ export const pdfResponses = new PdfResponseStore();
 /** `idOf` finds the page: the tab's own, or the popup in use over it. */
 export function usePdfResponse(tabId: string | null, idOf: typeof webContentsIdOf): PdfFile | null {
   return useSyncExternalStore(pdfResponses.subscribe, () => pdfResponses.documentFor(idOf(tabId)));
-}
-
-/** The PDF file that "this page" refers to, which may be a popup. */
-export function pdfInFront({ tabs, activeTabId }: ChromeState): PdfDocument | null {
-  const page = popupOf(activeTabId) ?? tabById(tabs, activeTabId);
-  return page && pdfDocument(page.url, page.title, pdfResponses.documentFor(idInUse(activeTabId)));
 }

@@ -95,7 +95,7 @@ function passOn(element: HTMLElement, hear: Hear, keeps: (code: string) => boole
 /** Games also use Ctrl, to duck for example. They must hear of every key that is released, or they would go on as if it were held. */
 function isShortcut(event: KeyboardEvent): boolean {
   const command = keyToCommand(event) ?? habitualCommand(event, isMac);
-  const isWanted = command !== null && command !== 'download-pdf'; // with Ctrl+S, the player ducks and walks backward
+  const isWanted = command !== null && command !== 'download-file'; // with Ctrl+S, the player ducks and walks backward
   return (event.ctrlKey || event.metaKey) && (isWanted || opensWindow(event, isMac));
 }
 

@@ -24,6 +24,7 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
     touched: false,
     written: false,
     posted: false,
+    isFile: false,
     usedAt: 0,
     get stacks() {
       return nearPast({ entries, index });

@@ -34,8 +34,8 @@ export function PdfTools() {
       </span>
       <IconButton
         label={`Download ${pdf.filename}`}
-        tip={withKeys(`Download ${pdf.filename}`, 'download-pdf')}
-        onClick={() => run('download-pdf')}
+        tip={withKeys(`Download ${pdf.filename}`, 'download-file')}
+        onClick={() => run('download-file')}
       >
         <Download />
       </IconButton>

@@ -61,6 +61,8 @@ export type ContentNav = {
   edit(operation: 'cut' | 'copy' | 'paste'): void;
   copyImageAt(x: number, y: number): void;
   replaceMisspelling(word: string): void;
+  /** Whether a file of its own, such as a picture, is open in place of a page. */
+  isFile(): boolean;
   downloadURL(url: string): void;
   findInPage(text: string, options: FindOptions): void;
   stopFindInPage(): void;

@@ -26,8 +26,8 @@ export const pages: Capability = {
           )
         : { ok: false };
     },
-    'download-framed-pdf': ({ ownedGuest }, { webContentsId }) => {
-      ownedGuest(webContentsId, 'download-framed-pdf')?.downloadFramedPdf();
+    'download-file': ({ ownedGuest }, { webContentsId }) => {
+      ownedGuest(webContentsId, 'download-file')?.downloadFile();
       return null;
     },
     'page-menu-closed': ({ ownedGuest }, { webContentsId, press }) => {

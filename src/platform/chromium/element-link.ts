@@ -17,6 +17,7 @@ export function linkElement(page: Page, owner: Page, token: string): void {
     touched: page.touched,
     written: page.written,
     posted: page.posted,
+    isFile: page.isFile,
   });
   const tell = (event: string, payload: unknown = null) => owner.send(GUEST_PORT, event, token, payload, state());
   if (owner.kind === 'chrome') page.shown = false; // until the page's element reports that it is visible

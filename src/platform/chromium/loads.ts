@@ -28,6 +28,8 @@ const HISTORY_MS = 300;
 /** A page that moves on by itself this soon after the user has gone back to it does so every time. */
 const BOUNCE_MS = 5000;
 
+const PAGES = new Set(['text/html', 'application/xhtml+xml']);
+
 export type LoadsHost = {
   send: Send;
   emit<Name extends keyof ContentsEvents>(name: Name, ...details: ContentsEvents[Name]): void;
@@ -40,6 +42,8 @@ export class Loads {
   loading = false;
   /** The current document is the response to a submitted form, or an error in its place. A reload would submit the form again. */
   posted = false;
+  /** The current document is a file of its own, such as a picture, and no web page. */
+  isFile = false;
   /** The page itself started the newest load. */
   byPage = false;
   canGoBack = false;
@@ -155,6 +159,7 @@ export class Loads {
     clearTimeout(this.#ending);
     const address = frame.url + (frame.urlFragment ?? '');
     this.#onErrorPage = address.startsWith(ERROR_PAGE);
+    this.isFile = !this.#onErrorPage && !PAGES.has(frame.mimeType || 'text/html');
     if (this.#onErrorPage) {
       this.#readHistory(frame.unreachableUrl, this.#takeAlone(this.#begun));
       if (this.#failure) this.#fail(this.#failure);

@@ -282,6 +282,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   get posted(): boolean {
     return this.#loads.posted;
   }
+  get isFile(): boolean {
+    return this.#loads.isFile;
+  }
   /** The tab's history, including the pages it had before this one. */
   get stacks(): Stacks {
     return this.#loads.stacks;
@@ -973,7 +976,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     void startDownload(this, toEngineAddress(url)).catch(() => {}); // the download's own events report a refusal
   }
 
-  downloadFramedPdf(): void {
+  downloadFile(): void {
+    if (this.isFile) return this.download(this.url);
     void saveFramedPdf(this.#link.sends, () => this.emit('save-wanted')).catch(() => {}); // the page is gone
   }
 

@@ -11,6 +11,14 @@ import type { Window } from '../window.ts';
 import { openGuest, serveSite, startTestPlatform, type TestPlatform } from './testing/site.ts';
 
 const soon = { timeout: 20_000 };
+const OPEN_FILES = [
+  ['/plan.svg', 'image/svg+xml', 'plan.svg'],
+  ['/notes.txt', 'text/plain', 'notes.txt'],
+  ['/feed.xml', 'text/xml', 'feed.xml'],
+  ['/totals', 'application/json', 'totals.json'],
+] as const;
+const contentOf = (type: string) =>
+  type.endsWith('xml') ? '<svg xmlns="http://www.w3.org/2000/svg"><circle r="90"/></svg>' : '{}';
 let platform: TestPlatform;
 let window: Window;
 let site: Awaited<ReturnType<typeof serveSite>>;
@@ -56,6 +64,13 @@ beforeAll(async () => {
       void response.writeHead(200, { 'content-disposition': 'attachment; filename="report.pdf"' }).end('content'),
     ...Object.fromEntries(
       ['/plain.png', '/caf%C3%A9.png', '/100%.png', '/a%22b.png'].map((path) => [path, '<title>Page</title>']),
+    ),
+    ...Object.fromEntries(
+      OPEN_FILES.map(([path, type]) => [
+        path,
+        (_request, response) =>
+          void response.writeHead(200, { 'content-type': type, 'cache-control': 'no-store' }).end(contentOf(type)),
+      ]),
     ),
     '/slow': (_request, response) => {
       response.writeHead(200, {
@@ -323,6 +338,28 @@ test('an image saved from its page keeps its name, even with special characters'
   }
   expect(names).toEqual(['plain.png', 'café.png', '100%.png', 'a_b.png']);
   expect(guest.page.url).toBe(`${site.origin}/page`);
+  end();
+}, 90_000);
+
+test('a file that is open in place of a page is saved as it is', async () => {
+  const guest = await openGuest(platform, window, `${site.origin}/page`);
+  await guest.settled();
+  const saved: unknown[] = [];
+  const end = platform.sessions.default.onDownload((item) => {
+    item.savePath = join(files, `open-${item.suggestedName}`);
+    item.on('done', () => saved.push([item.suggestedName, readFileSync(item.savePath, 'utf8')]));
+  });
+  guest.page.downloadFile(); // a web page is no file
+  const long = `data:image/svg+xml,${encodeURIComponent(contentOf('xml'))}${'%20'.repeat(40_000)}`;
+  for (const [address, type, name] of [
+    ...OPEN_FILES.map(([path, ...rest]) => [`${site.origin}${path}#part`, ...rest] as const),
+    [long, 'xml', 'download.svg'] as const,
+  ]) {
+    await guest.during(() => guest.view(`load(${JSON.stringify(address)})`));
+    guest.page.downloadFile();
+    await expect.poll(() => saved.length, soon).toBe(1);
+    expect(saved.splice(0)).toEqual([[name, expect.stringContaining(contentOf(type))]]);
+  }
   end();
 }, 90_000);
 

@@ -136,7 +136,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   forward = cannot('go forward');
   undo = cannot('go back');
   download = cannot('download');
-  downloadFramedPdf = cannot('downloadFramedPdf');
+  downloadFile = cannot('downloadFile');
   edit = cannotYet('edit');
   insertText = cannotYet('type');
   click = cannotYet('click');

@@ -30,7 +30,7 @@ export type ContextMenuParams = PlaceInGuest & {
 export const pagesBridge = {
   commands: {
     'print-webview': request<(page: PageId) => { ok: boolean }>({ from: everyWindow }),
-    'download-framed-pdf': request<(page: PageId) => null>({ from: everyWindow }),
+    'download-file': request<(page: PageId) => null>({ from: everyWindow }),
     /**
      * The menu of a visited page has closed, so that presses there are for the page again. `press` is one that came after that, but was
      * withheld from the page.

@@ -14,7 +14,7 @@ import {
 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { ChromeTab } from '../../../shared/records.ts';
-import { sharePage } from '../../commands/view.tsx';
+import { isFileOpen, sharePage } from '../../commands/view.tsx';
 import { navRef } from '../../state/refs.ts';
 import type { ContextMenuParams } from '../../../shared/bridge/pages.ts';
 import { chord } from '../../ui/keys.ts';
@@ -56,6 +56,7 @@ export function pageMenuItems(
       commandRow('find'),
       commandRow('reader'),
       commandRow('print'),
+      ...(isFileOpen() && !image ? [commandRow('download-file')] : []),
       commandRow('share-chat', {
         label: 'Discuss in Quib Chat…',
         run: (context) => sharePage(context, inField ? '' : selectionText),

@@ -100,7 +100,7 @@ test('commands match by title first, then by keyword', () => {
 test.each([
   ['save', 'add-to-group'],
   ['save as', 'print'],
-  ['save pdf', 'download-pdf'],
+  ['save pdf', 'download-file'],
   ['bookmarks', 'add-to-group'],
   ['clear history', 'toggle-history'],
   ['private browsing', 'new-private-window'],
