@@ -193,6 +193,13 @@ test('a page that asks something or cannot be opened takes the keyboard from the
   expect(await frame.run('document.activeElement.tagName')).toBe('CONTROLLEDFRAME');
   await frame.click('.trouble.failed h1'); // from now on, Back and the address field are for this half
   await frame.until("document.querySelector('[data-id=address]').textContent.includes('closed.test')");
+  // The page below the card would lose letters that follow a shortcut.
+  for (const key of ['Control', 'x']) await frame.press(key);
+  expect(await frame.run('document.activeElement.tagName')).not.toBe('CONTROLLEDFRAME');
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.press('Escape');
+  await frame.until("document.activeElement.matches('.trouble .primary')");
 
   app.service.behave('/home', { fault: 'reset' });
   await frame.press('Control+t');

@@ -62,6 +62,10 @@ export function failedAddress(tabId: string | null): string | null {
   return trouble?.kind === 'failed' || trouble?.kind === 'answered' ? trouble.url : null;
 }
 
+/** The main button of the card over a tab, once it is drawn. */
+export const cardButton = (tabId: string): HTMLElement | null =>
+  document.querySelector(`[data-over="${CSS.escape(tabId)}"] .primary`);
+
 export function subscribeTrouble(listener: () => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);

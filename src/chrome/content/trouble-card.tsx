@@ -29,7 +29,7 @@ export function TroubleCard({ tabId, trouble, style }: Props) {
     return focusPage;
   }, [kind, tabId]);
   return (
-    <section className={`trouble ${trouble.kind}`} style={style} role="alert" aria-busy={loadsAgain}>
+    <section className={`trouble ${trouble.kind}`} data-over={tabId} style={style} role="alert" aria-busy={loadsAgain}>
       <div className="trouble-text">
         <h1>{title}</h1>
         {'url' in trouble && !extension ? (
