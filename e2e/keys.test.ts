@@ -146,6 +146,14 @@ test('what is typed after a click goes where the click did, even if the window i
   await frame.until("document.activeElement.matches('.cmdk input')");
   await clickAndType({ x: corner.x + 20, y: corner.y + 20 }, [...'Rome']); // closes the address field
   await expect.poll(texts).toEqual(['', 'OsloLimaRome', 'Ada\nBob']);
+
+  await frame.press('Control+f');
+  await frame.until("document.activeElement.matches('.find-bar input')");
+  await frame.type('Ada');
+  const from = await page.find('#from');
+  await clickAndType({ x: corner.x + from.x, y: corner.y + from.y }, [...'Pau']);
+  await expect.poll(texts).toEqual(['Pau', 'OsloLimaRome', 'Ada\nBob']);
+  expect(await frame.run("document.querySelector('.find-bar input').value")).toBe('Ada');
 });
 
 test('a link to another site opens from the other split pane also after a click on the text around it', async () => {

@@ -6,10 +6,8 @@
  */
 import { LATE_KEY } from '../shared/guest-wire.ts';
 import { isPassed, LATE_LOCATION, MODIFIERS, type PageKey, passedOn, type TimedKey } from '../shared/page-key.ts';
-import { sharedTime } from '../shared/press-time.ts';
+import { LATE_MS, sharedTime } from '../shared/press-time.ts';
 
-/** Keys usually arrive within a few milliseconds. */
-const LATE_MS = 100;
 /** Nobody clicks between two keys that follow each other faster than this. */
 const PAUSE_MS = 250;
 const TEXT_FIELD = 'input:not([type="checkbox"], [type="radio"], [type="button"]), textarea, [contenteditable]';

@@ -29,3 +29,6 @@ export const pastTime = (time: number): number => (time < sharedTime() + AHEAD_M
 
 /** How much the times may differ if two documents report the same key press. Nobody presses a key twice that quickly. */
 export const SAME_PRESS_MS = 15;
+
+/** Keys usually arrive within a few milliseconds. Later, a click that came before them may still be on its way. */
+export const LATE_MS = 100;

@@ -8,6 +8,8 @@ import { pastTime, sharedTime } from '../../../shared/press-time.ts';
 import { dockOf, selectTab } from '../../state/app-model.ts';
 import type { ChromeStore } from '../../state/store.ts';
 import type { TabPage } from '../tab-page.ts';
+import { noteLate, takeTypedSince } from './overtaken-click.ts';
+import { passToPage, takesKeyboard } from './page-to-come.ts';
 
 type Options = {
   store: ChromeStore;
@@ -50,6 +52,9 @@ export class ChosenPlace {
     if (at < pastTime(this.#at)) return; // they have since gone on
     this.leave(at);
     this.#select(tabId);
+    const page = this.#options.of(tabId ?? '');
+    const typed = page ? takeTypedSince(at) : [];
+    if (page && typed.length > 0) void takesKeyboard(page.front).then(() => passToPage(typed));
   }
 
   /** A tab's page has the keyboard. */
@@ -70,7 +75,9 @@ export class ChosenPlace {
     this.#select(tabOf(target));
   };
 
-  readonly #hearKey = ({ target, key, ctrlKey, altKey, metaKey }: KeyboardEvent): void => {
+  readonly #hearKey = (event: KeyboardEvent): void => {
+    const { target, key, ctrlKey, altKey, metaKey } = event;
+    noteLate(event);
     if (key.length > 1 || ctrlKey || altKey || metaKey) this.#field = null;
     // The Tab key may have led to a question over the other half. A page's own element only says where the engine has left the keyboard.
     if (target instanceof Element && target.localName !== 'controlledframe') this.#select(tabOf(target));
