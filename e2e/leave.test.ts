@@ -507,6 +507,42 @@ test('text that a page keeps in its form causes no prompt once the form was subm
   await page.until("!document.querySelector('textarea')");
 });
 
+test.each([
+  [
+    'a script has saved in a frame',
+    "form.submit(); await new Promise((resolve) => { document.querySelector('iframe').onload = resolve; })",
+    false,
+  ],
+  [
+    'was only sent for a preview, before its page found a mistake',
+    'await send(text.value); await new Promise((resolve) => setTimeout(resolve, 100)); form.requestSubmit(); await send(1)',
+    true,
+  ],
+  [
+    'the server took only to say what is wrong',
+    "form.requestSubmit(); await send(text.value); text.ariaInvalid = 'true'",
+    true,
+  ],
+])('a form that %s causes a prompt only if its text would be lost', async (_how, save, isAsked) => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await page.run(`document.body.innerHTML = '<form id=form method=post action=/echo target=sink><textarea id=text name=text></textarea></form>' +
+      '<iframe name=sink></iframe>';
+    form.onsubmit = (event) => event.preventDefault();
+    globalThis.send = (body) => fetch('/status?code=200', { method: 'POST', body }); 0`);
+  await page.click('textarea');
+  await page.type('Honey from the hills');
+  await frame.press('Control+r');
+  await asksToLeave(frame, 'Reload'); // by then, the page is watched
+  await frame.click('.page-dialog [value=no]');
+  await frame.until("!document.querySelector('.page-dialog')");
+  await page.run(`(async () => { ${save}; })()`);
+  await frame.press('Control+r');
+  if (isAsked) await asksToLeave(frame, 'Reload');
+  else await page.until("!document.querySelector('textarea')");
+});
+
 test('text that the page saves after the user has signed in again above it causes no prompt', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

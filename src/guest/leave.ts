@@ -14,7 +14,7 @@ import { hasMovedText } from './writing/moved.ts';
 import { hasPictures } from './writing/pictures.ts';
 import { FORM_TEXT, isInStorage } from './writing/stored.ts';
 import { lettersTaken, noteTaken } from './writing/taken.ts';
-import { isSubmitted, noteWriting, type Place, UPLOADED, written } from './writing/written.ts';
+import { noteWriting, type Place, UPLOADED, written } from './writing/written.ts';
 
 /** The destination: steps through the history, or an address. Null if the page is closed or reloaded. */
 export type Way = number | string | null;
@@ -191,9 +191,8 @@ const texts = (isKept = isStored): Place[] =>
   [...written()].flatMap(([place, before]) => {
     const text = place.matches('select, [type=checkbox], [type=radio]') ? '' : writtenIn(place);
     const isEditor = place.isContentEditable || isHiddenEar(place);
-    // Pages upload what is typed in most rich text editors. Of plain fields, they may have sent just a draft before the form is submitted.
-    const isUploaded = (isEditor && !isForSubmit(place)) || place.matches(UPLOADED) || isSubmitted(place);
-    const isSent = isUploaded && globalThis.quibSavedWriting?.() === true;
+    const isUploaded = (isEditor && !isForSubmit(place)) || place.matches(UPLOADED); // pages upload what is typed in most rich text editors
+    const isSent = (isUploaded && globalThis.quibSavedWriting?.() === true) || globalThis.quibSavedField?.(place);
     const isMissed =
       text.trim() !== '' &&
       text !== before &&

@@ -20,11 +20,25 @@ export function carries(sent: string | null, text: string, typed: string): boole
 
 /** Whether most of the text is in it, as far as that can be told. */
 export function carriesAll(sent: string | null, text: string): boolean {
-  if (sent === null || isCoded(sent)) return true;
-  const words = text.length > LONGEST_TEXT ? [] : [...new Set(text.match(LONG_WORDS))].slice(-MOST_WORDS);
+  return sent === null || isCoded(sent) || hasMost(sent, longWords(text));
+}
+
+/** The same for a single field in what was sent with its form, where short words count, too. */
+export function carriesField(sent: string | null, text: string): boolean {
+  if (sent === null) return true;
+  const words = longWords(text);
+  return words.length > 0 ? hasMost(sent, words) : isIn(text.match(WORDS) ?? [], plainOf(sent).match(WORDS) ?? []);
+}
+
+const longWords = (text: string): string[] =>
+  text.length > LONGEST_TEXT ? [] : [...new Set(text.match(LONG_WORDS))].slice(-MOST_WORDS);
+
+function hasMost(sent: string, words: string[]): boolean {
   const plain = plainOf(sent);
   return words.length > 0 && words.filter((word) => plain.includes(word)).length >= words.length / 2;
 }
+
+const isIn = (words: string[], all: string[]): boolean => words.every((word) => all.includes(word));
 
 const plainOf = (sent: string): string =>
   sent.replace(/\\u([\da-f]{4})|\\+./gi, (_, code) => (code ? String.fromCharCode(Number.parseInt(code, 16)) : ' '));

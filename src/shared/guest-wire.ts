@@ -66,7 +66,8 @@ export type LeaveQuestion = 'quibMinds' | 'quibWouldMiss';
 /**
  * A request from a page that a server has answered. `at`: when it was sent, by the clock that all documents share. `text`: what it contained;
  * null if that is long or not text. `size`: in bytes; null for a file.
- * `isBeacon`: the page does not wait for the answer. Most beacons count visitors, but some save a draft.
+ * `isBeacon`: the page does not wait for the answer. Most beacons count visitors, but some save a draft. `isForm`: a form that was submitted into a
+ * frame, so that its page stays.
  */
 export type Sent = {
   at: number;
@@ -75,6 +76,7 @@ export type Sent = {
   size: number | null;
   hasFile: boolean;
   isBeacon?: true;
+  isForm?: true;
 };
 /** Tells our world in the page whether it is uploading files. */
 export const UPLOADS_EVENT = 'quibUploads';

@@ -55,11 +55,12 @@ export function watchSent(
       // A redirect repeats the same request and may turn it into a read-only one.
       if (sent || ONLY_ASKS.test(request.method)) return;
       const isBeacon = request.type === 'ping';
+      const isForm = request.type === 'sub-frame';
       // Forms can save in a frame, so that their page stays. Advertisements send themselves forms and beacons, too.
       if (request.type !== 'xmlhttprequest' && !isOwn(request.url)) return;
-      const content =
-        frameId <= 0 || request.type === 'sub-frame' ? contentOf(request) : isOwn(request.url) ? UNKNOWN : FOREIGN;
-      underway.set(request.id, { at: sharedTime(), hasFile, ...content, ...(isBeacon && { isBeacon }) });
+      const content = frameId <= 0 || isForm ? contentOf(request) : isOwn(request.url) ? UNKNOWN : FOREIGN;
+      const kind = { ...(isBeacon && { isBeacon }), ...(isForm && { isForm }) };
+      underway.set(request.id, { at: sharedTime(), hasFile, ...content, ...kind });
       return;
     }
     underway.delete(request.id);

@@ -2,7 +2,8 @@
  * Reports what the user has typed in the page, so that it can be offered again if the page ends without their doing. It looks at most once a
  * second, only while someone is typing and never while a key is being handled, and once more before the page is left.
  */
-import { carries, isCoded } from '../../shared/carried.ts';
+import { carries, carriesField, isCoded } from '../../shared/carried.ts';
+import type { Sent } from '../../shared/guest-wire.ts';
 import { SAME_PRESS_MS, sharedTime } from '../../shared/press-time.ts';
 import { type Typing, WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { ownDocuments } from '../passwords/fields.ts';
@@ -10,7 +11,17 @@ import { hearAllUploads, hearSocketTexts } from '../sent.ts';
 import { isHiddenEar, TYPED, wordsOf, writtenIn } from './ears.ts';
 import { MOST_TEXT, withoutPictures } from './pictures.ts';
 import { asksForLogin, calledOf, isOfLogin, isSecretPlace, isSecretText, labelOf, valueOf } from './places.ts';
-import { GIVEN, isOnPage, noteWriting, type Place, placeOf, textOf, written } from './written.ts';
+import {
+  formAround,
+  GIVEN,
+  isOnPage,
+  noteWriting,
+  type Place,
+  placeOf,
+  submitted,
+  textOf,
+  written,
+} from './written.ts';
 
 const PAUSE_MS = 1000;
 /** Checking the fields may take at most 1/`SHARE` of the time. */
@@ -22,6 +33,8 @@ const WATCHED_MS = 30_000;
 const MOST_FIELDS = 200;
 /** How many letters typed since the text was last saved are remembered. */
 const MOST_TYPED = 100;
+/** How long a page may take to send a form that was submitted. */
+const LATEST_MS = 10_000;
 
 export class Keeper {
   readonly #watched = new WeakSet<Document>();
@@ -36,6 +49,8 @@ export class Keeper {
   #typed: { at: number; words: string }[] = [];
   /** When the page last sent the text successfully. */
   #savedAt = -1;
+  /** What was in fields when a server took it with their form. */
+  readonly #savedFields = new WeakMap<Place, string>();
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor() {
@@ -44,13 +59,17 @@ export class Keeper {
       this.#typed.push({ at: 0, words: `${writtenIn(place)}\n` });
     }
     for (const { at, words } of globalThis.quibTaken ?? []) this.#typed.push({ at, words: `${words}\n` });
-    hearAllUploads(({ at, isRefused, text, isBeacon }) => {
+    hearAllUploads((sent) => {
+      const { at, isRefused, text, isBeacon } = sent;
       const isUnreadable = text === null || isCoded(text);
       if (!isRefused && !(isBeacon && isUnreadable)) this.#noteSaved(at, text); // statistics are often packed
+      if (!isRefused) this.#noteForms(sent);
     });
     hearSocketTexts((at, text) => this.#noteSaved(at, text, SAME_PRESS_MS)); // the window's clock may be behind
     globalThis.quibSavedWriting = () =>
       this.#savedAt > Math.max(this.#writtenAt, globalThis.quibTaken?.at(-1)?.at ?? 0);
+    globalThis.quibSavedField = (place) =>
+      this.#savedFields.get(place) === linesIn(place) && !formAround(place)?.querySelector('[aria-invalid=true]');
     globalThis.quibTellWriting = () => void this.#tell();
     navigation.addEventListener('navigate', ({ formData, sourceElement, destination }) => {
       if (destination.sameDocument) return;
@@ -65,6 +84,21 @@ export class Keeper {
     this.#savedAt = at + late;
     this.#typed = this.#typed.slice(typed.length);
     this.#lookSoon(); // some pages save long after the last letter
+  }
+
+  /**
+   * Before a form is submitted, pages may send just a draft of it, or ask for a preview. Afterward, a script sends what is in its fields, or the
+   * engine does, into a frame.
+   */
+  #noteForms({ at, text, size, hasFile, isForm }: Sent): void {
+    const isUnknown = text === null && (isForm || hasFile || size !== null); // a file of the form, or statistics
+    for (const place of isUnknown ? [] : written().keys()) {
+      const form = formAround(place);
+      const since = isForm ? this.#writtenAt : ((form && submitted().get(form)) ?? Number.POSITIVE_INFINITY);
+      const isLate = !isForm && at > since + LATEST_MS; // the page may not have sent the form at all
+      const lines = linesIn(place);
+      if (form && at >= since && !isLate && carriesField(text, lines)) this.#savedFields.set(place, lines);
+    }
   }
 
   /** Watches the page and its same-site frames. Called again when the user types in another frame. */

@@ -11,10 +11,12 @@ declare global {
   }
   /** What each place contained before the user typed there. Shared with scripts that load later. */
   var quibWritten: Map<Place, string> | undefined;
-  /** Forms that were submitted after the user last typed in them. Pages that send them with a script stay as they are. */
-  var quibSubmitted: WeakSet<Element> | undefined;
+  /** Forms that were submitted after the user last typed in them, and when. Pages that send them with a script stay as they are. */
+  var quibSubmitted: WeakMap<Element, number> | undefined;
   /** Whether the page has sent something to its server since the last keystroke. Only defined once the user has typed. */
   var quibSavedWriting: (() => boolean) | undefined;
+  /** Whether a server has taken what is in a field, together with its form. Only defined once the user has typed. */
+  var quibSavedField: ((place: Place) => boolean) | undefined;
   /** Immediately reports what is in the fields to the main process. Only defined once the user has typed. */
   var quibTellWriting: (() => void) | undefined;
 }
@@ -23,15 +25,10 @@ declare global {
 export const UPLOADED = '[data-autosave]';
 
 export const written = (): Map<Place, string> => (globalThis.quibWritten ??= new Map());
-const submitted = (): WeakSet<Element> => (globalThis.quibSubmitted ??= new WeakSet());
-
-export function isSubmitted(place: Place): boolean {
-  const form = formAround(place);
-  return form !== null && submitted().has(form);
-}
+export const submitted = (): WeakMap<Element, number> => (globalThis.quibSubmitted ??= new WeakMap());
 
 /** Some editors have a frame of their own in the form. */
-function formAround(place: Element): Element | null {
+export function formAround(place: Element): Element | null {
   const frame = place.ownerDocument.defaultView?.frameElement;
   return (place as HTMLInputElement).form ?? place.closest('form') ?? (frame ? formAround(frame) : null);
 }
@@ -54,7 +51,8 @@ export function noteWriting(view: Window = window): void {
   view.addEventListener('beforeinput', hear, { capture: true, passive: true });
   view.addEventListener('input', hear, { capture: true, passive: true }); // checkboxes, lists, and dates only fire this one
   for (const name of GIVEN) view.addEventListener(name, hear, { capture: true, passive: true }); // editors may do it themselves
-  const noteSubmitted = ({ isTrusted, target }: Event) => void (isTrusted && submitted().add(target as Element));
+  const noteSubmitted = ({ isTrusted, target }: Event) =>
+    void (isTrusted && submitted().set(target as Element, performance.now()));
   view.addEventListener('submit', noteSubmitted, { capture: true, passive: true });
 }
 
