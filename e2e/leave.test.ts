@@ -543,6 +543,30 @@ test.each([
   else await page.until("!document.querySelector('textarea')");
 });
 
+test('text in a field without a form causes no prompt once the page has stored it', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await page.run("document.body.innerHTML = '<textarea id=text></textarea>'; 0");
+  await page.click('textarea');
+  await page.type('Honey from the hills');
+  const send = (method: string, body: string) =>
+    page.run(`fetch('/status?code=200', { method: '${method}', body: ${body} }).then(() => 0)`);
+  await frame.press('Control+r');
+  await asksToLeave(frame, 'Reload'); // by then, the page is watched
+  await frame.click('.page-dialog [value=no]');
+  await frame.until("!document.querySelector('.page-dialog')");
+  await send('POST', 'text.value'); // a translation, for example
+  await send('PATCH', '\'{"lastSeen":"/page"}\'');
+  await frame.press('Control+r');
+  await asksToLeave(frame, 'Reload');
+  await frame.click('.page-dialog [value=no]');
+  await frame.until("!document.querySelector('.page-dialog')");
+  await send('PATCH', 'JSON.stringify([text.value])');
+  await frame.press('Control+r');
+  await page.until("!document.querySelector('textarea')");
+});
+
 test('text that the page saves after the user has signed in again above it causes no prompt', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

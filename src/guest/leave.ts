@@ -14,7 +14,7 @@ import { hasMovedText } from './writing/moved.ts';
 import { hasPictures } from './writing/pictures.ts';
 import { FORM_TEXT, isInStorage } from './writing/stored.ts';
 import { lettersTaken, noteTaken } from './writing/taken.ts';
-import { noteWriting, type Place, UPLOADED, written } from './writing/written.ts';
+import { isForSubmit, noteWriting, type Place, UPLOADED, written } from './writing/written.ts';
 
 /** The destination: steps through the history, or an address. Null if the page is closed or reloaded. */
 export type Way = number | string | null;
@@ -202,14 +202,6 @@ const texts = (isKept = isStored): Place[] =>
       !isKept(place);
     return isMissed ? place : [];
   });
-
-/** Whether the text is part of a form, also from a frame in it. Whatever the page sends before, it is lost unless the form is submitted. */
-function isForSubmit(place: Element): boolean {
-  const buttons = [...(place.closest('form')?.elements ?? [])];
-  if (buttons.some((button) => (button as HTMLButtonElement).type === 'submit')) return true;
-  const frame = place.ownerDocument.defaultView?.frameElement;
-  return frame ? isForSubmit(frame) : false;
-}
 
 /** Of what was typed into an editor, the longest line is enough. */
 const isStored = (place: Place): boolean =>

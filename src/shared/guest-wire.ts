@@ -67,7 +67,7 @@ export type LeaveQuestion = 'quibMinds' | 'quibWouldMiss';
  * A request from a page that a server has answered. `at`: when it was sent, by the clock that all documents share. `text`: what it contained;
  * null if that is long or not text. `size`: in bytes; null for a file.
  * `isBeacon`: the page does not wait for the answer. Most beacons count visitors, but some save a draft. `isForm`: a form that was submitted into a
- * frame, so that its page stays.
+ * frame, so that its page stays. `storedAt`: its address, if it was sent to be stored there, with PUT or PATCH.
  */
 export type Sent = {
   at: number;
@@ -77,6 +77,7 @@ export type Sent = {
   hasFile: boolean;
   isBeacon?: true;
   isForm?: true;
+  storedAt?: string;
 };
 /** Tells our world in the page whether it is uploading files. */
 export const UPLOADS_EVENT = 'quibUploads';

@@ -16,6 +16,7 @@ type Told = Event & {
 };
 
 const ONLY_ASKS = /^(GET|HEAD|OPTIONS)$/;
+const STORES = /^(PUT|PATCH)$/;
 /** In bytes. Only texts that users have typed are this long. */
 const LONGEST_TEXT = 100_000;
 /** The engine leaves out the files of a form (seen in 156). */
@@ -59,7 +60,11 @@ export function watchSent(
       // Forms can save in a frame, so that their page stays. Advertisements send themselves forms and beacons, too.
       if (request.type !== 'xmlhttprequest' && !isOwn(request.url)) return;
       const content = frameId <= 0 || isForm ? contentOf(request) : isOwn(request.url) ? UNKNOWN : FOREIGN;
-      const kind = { ...(isBeacon && { isBeacon }), ...(isForm && { isForm }) };
+      const kind = {
+        ...(isBeacon && { isBeacon }),
+        ...(isForm && { isForm }),
+        ...(STORES.test(request.method) && { storedAt: request.url }),
+      };
       underway.set(request.id, { at: sharedTime(), hasFile, ...content, ...kind });
       return;
     }

@@ -14,6 +14,7 @@ import { asksForLogin, calledOf, isOfLogin, isSecretPlace, isSecretText, labelOf
 import {
   formAround,
   GIVEN,
+  isForSubmit,
   isOnPage,
   noteWriting,
   type Place,
@@ -49,7 +50,7 @@ export class Keeper {
   #typed: { at: number; words: string }[] = [];
   /** When the page last sent the text successfully. */
   #savedAt = -1;
-  /** What was in fields when a server took it with their form. */
+  /** What was in fields when a server took it. */
   readonly #savedFields = new WeakMap<Place, string>();
   #timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -63,7 +64,7 @@ export class Keeper {
       const { at, isRefused, text, isBeacon } = sent;
       const isUnreadable = text === null || isCoded(text);
       if (!isRefused && !(isBeacon && isUnreadable)) this.#noteSaved(at, text); // statistics are often packed
-      if (!isRefused) this.#noteForms(sent);
+      if (!isRefused) this.#noteFields(sent);
     });
     hearSocketTexts((at, text) => this.#noteSaved(at, text, SAME_PRESS_MS)); // the window's clock may be behind
     globalThis.quibSavedWriting = () =>
@@ -88,16 +89,18 @@ export class Keeper {
 
   /**
    * Before a form is submitted, pages may send just a draft of it, or ask for a preview. Afterward, a script sends what is in its fields, or the
-   * engine does, into a frame.
+   * engine does, into a frame. Without a form, the page has to say that it wants something stored.
    */
-  #noteForms({ at, text, size, hasFile, isForm }: Sent): void {
+  #noteFields({ at, text, size, hasFile, isForm, storedAt }: Sent): void {
     const isUnknown = text === null && (isForm || hasFile || size !== null); // a file of the form, or statistics
+    const isAll = at >= this.#writtenAt;
     for (const place of isUnknown ? [] : written().keys()) {
       const form = formAround(place);
-      const since = isForm ? this.#writtenAt : ((form && submitted().get(form)) ?? Number.POSITIVE_INFINITY);
-      const isLate = !isForm && at > since + LATEST_MS; // the page may not have sent the form at all
+      const submittedAt = (form && submitted().get(form)) ?? Number.POSITIVE_INFINITY;
+      const isSubmitted = at >= submittedAt && at < submittedAt + LATEST_MS; // later, the page may not have sent the form at all
+      const isStored = isForm ? form !== null : Boolean(storedAt) && text !== null && !isForSubmit(place);
       const lines = linesIn(place);
-      if (form && at >= since && !isLate && carriesField(text, lines)) this.#savedFields.set(place, lines);
+      if ((isSubmitted || (isAll && isStored)) && carriesField(text, lines)) this.#savedFields.set(place, lines);
     }
   }
 

@@ -15,7 +15,7 @@ declare global {
   var quibSubmitted: WeakMap<Element, number> | undefined;
   /** Whether the page has sent something to its server since the last keystroke. Only defined once the user has typed. */
   var quibSavedWriting: (() => boolean) | undefined;
-  /** Whether a server has taken what is in a field, together with its form. Only defined once the user has typed. */
+  /** Whether a server has stored what is in a field. Only defined once the user has typed. */
   var quibSavedField: ((place: Place) => boolean) | undefined;
   /** Immediately reports what is in the fields to the main process. Only defined once the user has typed. */
   var quibTellWriting: (() => void) | undefined;
@@ -31,6 +31,14 @@ export const submitted = (): WeakMap<Element, number> => (globalThis.quibSubmitt
 export function formAround(place: Element): Element | null {
   const frame = place.ownerDocument.defaultView?.frameElement;
   return (place as HTMLInputElement).form ?? place.closest('form') ?? (frame ? formAround(frame) : null);
+}
+
+/** Whether the text is part of a form, also from a frame in it. Whatever the page sends before, it is lost unless the form is submitted. */
+export function isForSubmit(place: Element): boolean {
+  const buttons = [...(place.closest('form')?.elements ?? [])];
+  if (buttons.some((button) => (button as HTMLButtonElement).type === 'submit')) return true;
+  const frame = place.ownerDocument.defaultView?.frameElement;
+  return frame ? isForSubmit(frame) : false;
 }
 
 /** Tracks where the user types, also in the documents of frames that can be accessed from here. */
