@@ -353,6 +353,32 @@ test('a PDF is enlarged with the pages', async () => {
   await viewer.until(`${size} < ${before * 1.05}`);
 });
 
+test('links in a PDF open like those of a page, in the background with Ctrl or the middle button', async () => {
+  const app = await sharedApp('https://alpha.test/paper.pdf');
+  const frame = await app.window();
+  const page = await app.tab('/paper.pdf');
+  await pdfViewer(app);
+  const click = async (width: number, options?: Parameters<Page['click']>[1]) =>
+    page.click(await page.run<Point>(`({ x: innerWidth * ${width}, y: innerHeight * 0.16 })`), options);
+  const opened =
+    "[...document.querySelectorAll('.tab:not(.active)')].filter((tab) => tab.innerText.includes('Linked')).length";
+  await until(async () => {
+    await click(0.52, { modifiers: 2 }); // in vain until the file is in sight
+    return frame.until(opened, 2000).catch(() => false);
+  }, 'a tab for the link');
+  const count = await frame.run<number>(opened);
+  await click(0.52, { button: 'middle' });
+  await frame.until(`${opened} > ${count}`);
+  await click(0.73);
+  expect(await app.answer('Cancel')).toContain('Write to ada@alpha.test');
+  await page.click(await page.run<Point>('({ x: innerWidth * 0.6, y: innerHeight * 0.4 })'));
+  await page.type('Ada');
+  await click(0.52);
+  await frame.until("document.body.innerText.includes('Leave this page?')");
+  await frame.click('text=Leave');
+  await page.until("location.href === 'https://beta.test/page?title=Linked'");
+});
+
 test('text typed into a PDF goes to the field that was clicked last, also after a click outside the page', async () => {
   const app = await sharedApp('https://alpha.test/paper.pdf');
   const frame = await app.window();

@@ -1,16 +1,20 @@
 /** Small real files, made when they are asked for. */
 import { wavFile } from '../../service/speech.ts';
 
-/** A PDF with one line of text on each page, and two fields to fill in on the first. */
+/** A PDF with one line of text on each page. On the first, there are also two links side by side at the top, and two fields to fill in. */
 export function pdf(text: string, pages = 1): Buffer {
   const drawing = `BT /F1 32 Tf 72 700 Td (${text}) Tj ET`;
   const rest = Array.from({ length: pages - 1 }, (_, index) => ` ${index + 8} 0 R`).join('');
+  const links = ['https://beta.test/page?title=Linked', 'mailto:ada@alpha.test'].map(
+    (address, at) =>
+      `<< /Type /Annot /Subtype /Link /Rect [${72 + 230 * at} 750 ${292 + 230 * at} 800] /A << /S /URI /URI (${address}) >> >>`,
+  );
   const page =
     '/Type /Page /Parent 2 0 R /MediaBox [0 0 595 842] /Contents 4 0 R /Resources << /Font << /F1 5 0 R >> >>';
   const objects = [
     '<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [6 0 R 7 0 R] /DR << /Font << /F1 5 0 R >> >> >> >>',
     `<< /Type /Pages /Kids [3 0 R${rest}] /Count ${pages} >>`,
-    `<< ${page} /Annots [6 0 R 7 0 R] >>`,
+    `<< ${page} /Annots [6 0 R 7 0 R ${links.join(' ')}] >>`,
     `<< /Length ${drawing.length} >>\nstream\n${drawing}\nendstream`,
     '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>',
     '<< /Type /Annot /Subtype /Widget /FT /Tx /T (name) /Rect [72 500 523 660] /DA (/F1 32 Tf 0 g) >>',

@@ -1,7 +1,6 @@
+import { PDF_VIEWER } from '../shared/page-questions.ts';
 import '../shared/quib-host.ts';
 import { report } from './report.ts';
-
-export const VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai';
 
 /**
  * Keeps what is typed into a PDF in the field that the user clicked last. If the keyboard was outside the page, the engine moves it there
@@ -9,7 +8,7 @@ export const VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai';
  * click itself moves it first. If they go on typing without a click, the text belongs at the end of the field.
  */
 export function keepClickedField(): void {
-  if (location.ancestorOrigins[0] !== VIEWER) return;
+  if (location.ancestorOrigins[0] !== PDF_VIEWER) return;
   const leave = () => {
     if (!document.hasFocus() && document.activeElement instanceof HTMLEmbedElement) document.activeElement.blur();
   };

@@ -2,8 +2,8 @@
  * How far a PDF is scrolled. The engine's viewer is a frame in an otherwise empty document, and shows the file in a frame of its own. Our
  * scripts in the first and the last of these tell each other, through the main process.
  */
+import { PDF_VIEWER } from '../shared/page-questions.ts';
 import '../shared/quib-host.ts';
-import { VIEWER } from './pdf-field.ts';
 import { report } from './report.ts';
 
 /** Places are parts of the file's length, since the next viewer may show its pages in another size. */
@@ -22,7 +22,7 @@ declare global {
 export function followPdf(): void {
   const { ancestorOrigins } = location;
   if (window.top === window && document.contentType === 'application/pdf') followFile();
-  else if (ancestorOrigins.length === 2 && ancestorOrigins[0] === VIEWER) showPlace();
+  else if (ancestorOrigins.length === 2 && ancestorOrigins[0] === PDF_VIEWER) showPlace();
 }
 
 function followFile(): void {

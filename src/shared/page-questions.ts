@@ -41,6 +41,11 @@ export const KEYBOARD_LAYOUT = 'quib:keyboard-layout';
 
 /** Whether the user has written something into the PDF file that the page is, and not saved it. */
 export const PDF_IS_CHANGED = 'quib:pdf-is-changed';
+/** The engine's own page that shows PDF files. */
+export const PDF_VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai';
+/** The user has followed a link in a PDF. Sent by its viewer. */
+export const PDF_LINK = 'quib:pdf-link';
+export type LinkKeys = { ctrlKey?: boolean; shiftKey?: boolean };
 
 /** Whether the engine may now ask for a security key on behalf of the page. */
 export const USE_SECURITY_KEY = 'quib:use-security-key';

@@ -14,6 +14,7 @@ import type { Doors } from './host-wire.ts';
 import type { PagePace, PageStorage, StorageChange } from './inspected.ts';
 import type { LoginAnswer, LoginOrder } from './page-logins.ts';
 import type { SiteDecisions } from './page-notes.ts';
+import type { LinkKeys } from './page-questions.ts';
 import type { ProviderOrder } from './publish-steps.ts';
 import type { Trust } from './settings.ts';
 import type { WorkerOrder } from './site-worker.ts';
@@ -56,6 +57,8 @@ export interface PageScripts {
   /** `guess`: also look for a manifest at the usual address. */
   'web-manifest': (guess: boolean) => Promise<ManifestFacts>;
   'link-text': (url: string) => string;
+  /** Follows a link as if the user had clicked it in the page with these keys held. `asks`: the page holds work that would be lost. */
+  'follow-link': (url: string, keys: LinkKeys, asks: boolean) => void;
   /** As a data URL. Null for anything that is not an image. */
   'own-icon': (url: string, maxBytes: number) => Promise<string | null>;
   article: () => Article | NoArticle;

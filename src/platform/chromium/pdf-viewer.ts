@@ -2,18 +2,33 @@
  * The engine shows a PDF file with a page of its own in a frame. Only that page knows what the user has written into the file, and it does
  * not follow our zoom. Its parts have these names in 156; if that changes, files count as unchanged and keep their size.
  */
-import { PDF_IS_CHANGED } from '../../shared/page-questions.ts';
+import { type LinkKeys, PDF_IS_CHANGED, PDF_LINK, PDF_VIEWER } from '../../shared/page-questions.ts';
+import { OWN_WORLD } from '../contents.ts';
+import type { Sender } from '../channels.ts';
 import type { PageChannels } from './channels.ts';
 import type { Send } from './connection.ts';
 import type { Page } from './page.ts';
 
 export function answerAboutPdfs(channels: PageChannels): void {
-  channels.handle(PDF_IS_CHANGED, 'guest', ({ contents }) =>
-    (contents as Page).inChangedPdf(
-      "isTyping || !dataset.saved || dataset.saved !== (await copy().then(markOf, () => ''))",
-    ),
+  channels.handle(PDF_IS_CHANGED, 'guest', ({ contents }) => isChanged(contents as Page));
+  const isViewer = ({ frame }: Sender) => frame.origin === PDF_VIEWER;
+  channels.listen(PDF_LINK, { pages: isViewer, pressed: true }, ({ contents }, url, keys) =>
+    followLink(contents as Page, String(url), keys as LinkKeys),
   );
 }
+
+async function followLink(page: Page, url: string, keys: LinkKeys): Promise<void> {
+  const leaves = !keys.ctrlKey && !keys.shiftKey && /^https?:/i.test(url);
+  const asks = leaves && (await isChanged(page));
+  if (page.destroyed) return;
+  page.told('input', { type: 'mouseDown', on: 'link', url }); // our scripts only saw a click somewhere in the file
+  page.inTurn(() => {
+    page.call('follow-link', [url, keys, asks], { world: OWN_WORLD, gesture: true }).catch(() => {}); // the page is gone
+  });
+}
+
+const isChanged = (page: Page): Promise<boolean> =>
+  page.inChangedPdf("isTyping || !dataset.saved || dataset.saved !== (await copy().then(markOf, () => ''))");
 
 /** The viewer's own button has saved the file with the user's changes, unless they closed the dialog that asked for a name. */
 export const noteSavedPdf = (page: Page): Promise<boolean> =>
@@ -88,7 +103,8 @@ export const inChangedPdf = (frames: Send[], expression: string): Promise<boolea
     if (!viewer) return false;
     const { dataset } = document.documentElement;${COPIES}
     await viewer.currentController.getSelectedText(); // answered after everything that the file has reported so far
-    const isTyping = viewer.formFieldFocus_ === 'text'; // a field reports its text only once it has lost the focus
+    // A field reports its text only once it has lost the focus, and not even then if that was by a click on a link (pdf-links.ts).
+    const isTyping = viewer.formFieldFocus_ === 'text' || ('unreported' in dataset && !viewer.hasCommittedEdits_());
     return (isTyping || viewer.hasCommittedEdits_()) && (${expression});
   })()`,
   );
