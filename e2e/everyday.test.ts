@@ -298,6 +298,21 @@ test('find in page finds what people see, however the page has written it', asyn
   await frame.press('Escape');
 });
 
+test('find in page finds the text of a drawing', async () => {
+  const app = await sharedApp('https://alpha.test/icon.svg');
+  const frame = await app.window();
+  const page = await app.tab('/icon.svg');
+  await page.run(`document.documentElement.insertAdjacentHTML('beforeend',
+    '<defs><text>needle</text></defs><text y="4">nee</text><text y="8">dle</text><text y="12">A <tspan>nee</tspan>dle</text>'); 0`);
+  await page.press('Control+f');
+  await frame.until("document.activeElement.matches('.find-bar input')");
+  await frame.type('needle');
+  await page.until(
+    "[...(CSS.highlights.get('quib-find') ?? [])].map(({ startContainer }) => startContainer.parentNode.localName).join() === 'tspan'",
+  );
+  await frame.press('Escape');
+});
+
 test('a page is still scrolled after another site was opened by its address, and the user goes back', async () => {
   const app = await sharedApp('https://alpha.test/long');
   const frame = await app.window();

@@ -103,9 +103,10 @@ function originalPlaces(text: string): Places {
 /** Returns null if the search has been canceled. */
 async function find(wanted: string, isWanted: () => boolean): Promise<Match[] | null> {
   const needle = wordsToFind(wanted);
-  if (!needle || !document.body || !innerWidth || !innerHeight) return []; // frames without a size are not for reading
+  const root = document.body ?? document.documentElement; // drawings have no body
+  if (!needle || !root || !innerWidth || !innerHeight) return []; // frames without a size are not for reading
   const nodes: Match['place'][] = [];
-  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
   while (walker.nextNode()) {
     const node = walker.currentNode;
     if (isText(node) || isField(node)) nodes.push(node);
@@ -128,7 +129,7 @@ async function find(wanted: string, isWanted: () => boolean): Promise<Match[] | 
     if (!parent || !canBeSeen(parent)) continue;
     if (parent !== node && /^(SCRIPT|STYLE|NOSCRIPT|TEXTAREA|OPTION)$/.test(parent.tagName)) continue;
     const around = parent.closest(
-      'input, textarea, p, div, li, td, th, h1, h2, h3, h4, h5, h6, section, article, pre, blockquote, dt, dd, button, body',
+      'input, textarea, p, div, li, td, th, h1, h2, h3, h4, h5, h6, section, article, pre, blockquote, dt, dd, button, text, body',
     );
     if (around !== block) all += APART;
     block = around;
@@ -180,7 +181,7 @@ function rangeOf(first: Match['place'], from: number, final: Match['place'], to:
 
 /** Whether the element is visible, or would be once its `details` is opened. */
 const canBeSeen = (element: Element): boolean =>
-  element.checkVisibility({ visibilityProperty: true }) ||
+  (element.checkVisibility({ visibilityProperty: true }) && !element.closest('defs, symbol')) || // a drawing's templates count as visible
   (element.closest('details:not([open])') !== null && element.getClientRects().length > 0);
 
 function firstInView(matches: Match[]): number {
