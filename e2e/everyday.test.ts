@@ -372,7 +372,7 @@ test('links in a PDF open like those of a page, in the background with Ctrl or t
   const app = await sharedApp('https://alpha.test/paper.pdf');
   const frame = await app.window();
   const page = await app.tab('/paper.pdf');
-  await pdfViewer(app);
+  const viewer = await pdfViewer(app);
   const click = async (width: number, options?: Parameters<Page['click']>[1]) =>
     page.click(await page.run<Point>(`({ x: innerWidth * ${width}, y: innerHeight * 0.16 })`), options);
   const opened =
@@ -388,6 +388,9 @@ test('links in a PDF open like those of a page, in the background with Ctrl or t
   expect(await app.answer('Cancel')).toContain('Write to ada@alpha.test');
   await page.click(await page.run<Point>('({ x: innerWidth * 0.6, y: innerHeight * 0.4 })'));
   await page.type('Ada');
+  await click(0.52, { modifiers: 2 });
+  await viewer.until(`document.querySelector('pdf-viewer').currentController.save('EDITED').then(({ dataToSave }) =>
+    new TextDecoder('latin1').decode(dataToSave).includes('(Ada)'))`);
   await click(0.52);
   await frame.until("document.body.innerText.includes('Leave this page?')");
   await frame.click('text=Leave');

@@ -43,7 +43,7 @@ export const KEYBOARD_LAYOUT = 'quib:keyboard-layout';
 export const PDF_IS_CHANGED = 'quib:pdf-is-changed';
 /** The engine's own page that shows PDF files. */
 export const PDF_VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai';
-/** The user has followed a link in a PDF. Sent by its viewer. */
+/** The user has followed a link in a PDF, perhaps while writing in a field there. Sent by its viewer. */
 export const PDF_LINK = 'quib:pdf-link';
 export type LinkKeys = { ctrlKey?: boolean; shiftKey?: boolean };
 

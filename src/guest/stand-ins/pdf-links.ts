@@ -13,11 +13,7 @@ export function followPdfLinks(host: PageHost): void {
   void customElements.whenDefined('pdf-viewer').then(() => {
     const viewer = document.querySelector<Viewer>('pdf-viewer');
     if (!viewer) return;
-    const open = (keys: LinkKeys) => (url: string) => {
-      // A click on a link leaves the field, which reports its text only after the next click elsewhere.
-      if (viewer.formFieldFocus_ === 'text') document.documentElement.dataset.unreported = '';
-      host.send(PDF_LINK, url, keys);
-    };
+    const open = (keys: LinkKeys) => (url: string) => host.send(PDF_LINK, url, keys, viewer.formFieldFocus_ === 'text');
     const opener: Opener = {
       navigateInCurrentTab: open({}),
       navigateInNewTab: open({ ctrlKey: true }),

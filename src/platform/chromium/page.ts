@@ -76,6 +76,8 @@ const FRAMES_MS = 2000;
 /** The engine itself waits no longer for a window that hangs, and then gives it the click. */
 const CLICKS_MS = 5000;
 const UNKNOWN_SCHEME = -302;
+const END = { key: 'End', code: 'End', windowsVirtualKeyCode: 35 };
+const TAB = { key: 'Tab', code: 'Tab', windowsVirtualKeyCode: 9 };
 /** Whoever turns the wheel pauses for less than this. */
 const WHEEL_MS = 1000;
 
@@ -890,12 +892,22 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   /** The keyboard is about to return to the field of a PDF. The engine has forgotten the caret, and what is typed would come first. */
   goToFieldEnd(): void {
-    const END = { key: 'End', code: 'End', windowsVirtualKeyCode: 35 };
     this.#keys.wait(async () => {
-      if (!(await isBackInField(this.#link.sends))) return;
-      await this.#link.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...END });
-      await this.#link.send('Input.dispatchKeyEvent', { type: 'keyUp', ...END });
+      if (await isBackInField(this.#link.sends)) await this.#strike(END);
     });
+  }
+
+  /**
+   * After a click on a link in a PDF, the field that the user was writing in keeps its text to itself, and a saved file would lack it (seen in
+   * 156). Leaving the field with a key makes it report the text.
+   */
+  async reportField(): Promise<void> {
+    for (const key of [TAB, { ...TAB, modifiers: 8 }, END]) await this.#strike(key);
+  }
+
+  async #strike(key: typeof END & { modifiers?: number }): Promise<void> {
+    await this.#link.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
+    await this.#link.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
   }
 
   /** Resolves once the page has received all keys sent to it, and everything it reported has been emitted. */

@@ -12,12 +12,13 @@ import type { Page } from './page.ts';
 export function answerAboutPdfs(channels: PageChannels): void {
   channels.handle(PDF_IS_CHANGED, 'guest', ({ contents }) => isChanged(contents as Page));
   const isViewer = ({ frame }: Sender) => frame.origin === PDF_VIEWER;
-  channels.listen(PDF_LINK, { pages: isViewer, pressed: true }, ({ contents }, url, keys) =>
-    followLink(contents as Page, String(url), keys as LinkKeys),
+  channels.listen(PDF_LINK, { pages: isViewer, pressed: true }, ({ contents }, url, keys, wasWriting) =>
+    followLink(contents as Page, String(url), keys as LinkKeys, wasWriting === true),
   );
 }
 
-async function followLink(page: Page, url: string, keys: LinkKeys): Promise<void> {
+async function followLink(page: Page, url: string, keys: LinkKeys, wasWriting: boolean): Promise<void> {
+  if (wasWriting) await page.reportField().catch(() => {}); // the page is gone
   const leaves = !keys.ctrlKey && !keys.shiftKey && /^https?:/i.test(url);
   const asks = leaves && (await isChanged(page));
   if (page.destroyed) return;
@@ -103,8 +104,7 @@ export const inChangedPdf = (frames: Send[], expression: string): Promise<boolea
     if (!viewer) return false;
     const { dataset } = document.documentElement;${COPIES}
     await viewer.currentController.getSelectedText(); // answered after everything that the file has reported so far
-    // A field reports its text only once it has lost the focus, and not even then if that was by a click on a link (pdf-links.ts).
-    const isTyping = viewer.formFieldFocus_ === 'text' || ('unreported' in dataset && !viewer.hasCommittedEdits_());
+    const isTyping = viewer.formFieldFocus_ === 'text'; // a field reports its text only once it has lost the focus
     return (isTyping || viewer.hasCommittedEdits_()) && (${expression});
   })()`,
   );
