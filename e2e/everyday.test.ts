@@ -329,17 +329,12 @@ test('a page is still scrolled after another site was opened by its address, and
   await (await app.tab('/long')).until('scrollY === 700');
 });
 
-test('a PDF shows its file name, keeps browser shortcuts working, and says that it cannot be searched', async () => {
+test('a PDF shows its file name', async () => {
   const app = await sharedApp(`https://alpha.test/report?name=${encodeURIComponent('../März\n.pdf')}`);
   const frame = await app.window();
-  const page = await app.tab('/report');
   await frame.until("/PDF.*März\\.pdf$/s.test(document.querySelector('[data-id=address]').innerText)");
   await frame.until("document.querySelector('.tab.active').innerText.startsWith('März.pdf')");
   await frame.find('[aria-label^=Download]');
-  await page.press('Control+f');
-  await frame.until("document.activeElement.matches('.find-bar input')");
-  await frame.type('report');
-  await frame.until("document.querySelector('.find-bar').innerText.includes('Can’t search PDFs')");
 });
 
 async function frameAt(app: App, address: string): Promise<Page> {
@@ -355,6 +350,34 @@ async function pdfViewer(app: App): Promise<Page> {
   await viewer.until(`document.querySelector('pdf-viewer')?.loadProgress_ === 100`);
   return viewer;
 }
+
+test('text is found in a PDF, which counts as unchanged', async () => {
+  const app = await sharedApp(`https://alpha.test/paper.pdf?pages=3&text=${encodeURIComponent('Große Prüfung')}`);
+  const frame = await app.window();
+  const page = await app.tab('/paper.pdf');
+  const viewer = await pdfViewer(app);
+  const showsPage = (number: number) => viewer.until(`document.querySelector('pdf-viewer').pageNo_ === ${number}`);
+  await page.press('Control+f');
+  await frame.until("document.activeElement.matches('.find-bar input')");
+  await frame.type('PRUFUNG 2');
+  await showsPage(2);
+  await frame.press('Backspace');
+  await frame.press('Backspace');
+  for (const [key, number] of [
+    ['Enter', 3],
+    ['Enter', 1],
+    ['Shift+Enter', 3],
+    ['Shift+Enter', 2],
+  ] as const) {
+    await frame.press(key);
+    await showsPage(number);
+  }
+  await frame.type('en');
+  await frame.until("document.querySelector('.find-bar').innerText.includes('Nothing found')");
+  await frame.press('Escape');
+  await page.press('F5');
+  await page.until("performance.getEntriesByType('navigation')[0].type === 'reload'");
+});
 
 test('a PDF is enlarged with the pages', async () => {
   const app = await sharedApp('https://alpha.test/paper.pdf');

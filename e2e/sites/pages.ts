@@ -267,9 +267,11 @@ export const pages: Record<string, Page> = {
     },
   },
   '/paper.pdf': {
-    about: 'A PDF file with ?pages=',
+    about: 'A PDF file with ?pages=, each with ?text=',
     respond: ({ url, response }) =>
-      void response.writeHead(200, { 'content-type': 'application/pdf' }).end(pdf('A paper', number(url, 'pages', 1))),
+      void response
+        .writeHead(200, { 'content-type': 'application/pdf' })
+        .end(pdf(url.searchParams.get('text') ?? 'A paper', number(url, 'pages', 1))),
   },
   '/report': {
     about: 'A PDF that only its header tells; ?name= in it',

@@ -1,5 +1,5 @@
 /** Finds text in the page and marks it without touching the page's elements. */
-import { comparable, comparableForm, UNUSUAL } from '../shared/comparable.ts';
+import { comparable, originalPlaces, type Places, wordsToFind } from '../shared/comparable.ts';
 import '../shared/quib-host.ts';
 import { report } from './report.ts';
 
@@ -73,32 +73,6 @@ function readOnFrom({ place, range }: Match): void {
 
 /** Between blocks, where no match can go on. */
 const APART = '\0';
-/** A space stands for any line break and indentation in the page's source. */
-function wordsToFind(wanted: string): RegExp | null {
-  const text = comparable(wanted).replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
-  return text ? new RegExp(text.replace(/\s+/g, '\\s+'), 'g') : null;
-}
-
-/** Where each letter of the comparable text begins and ends in the original. */
-type Places = { starts: number[]; ends: number[] };
-
-function originalPlaces(text: string): Places {
-  const [starts, ends]: number[][] = [[], []];
-  const add = (start: number, end: number, letters = 1) => {
-    for (; letters > 0; letters--) {
-      starts!.push(start);
-      ends!.push(end);
-    }
-  };
-  let at = 0;
-  for (const { 0: unusual, index } of text.matchAll(UNUSUAL)) {
-    for (; at < index; at++) add(at, at + 1);
-    at += unusual.length;
-    add(index, at, comparableForm(unusual).length);
-  }
-  for (; at < text.length; at++) add(at, at + 1);
-  return { starts: starts!, ends: ends! };
-}
 
 /** Returns null if the search has been canceled. */
 async function find(wanted: string, isWanted: () => boolean): Promise<Match[] | null> {

@@ -17,3 +17,30 @@ export function comparableForm(letter: string): string {
 
 /** People search for what they see, however it was written. In capitals, "ß" equals "ss". */
 export const comparable = (text: string): string => text.replace(UNUSUAL, comparableForm).toUpperCase();
+
+/** A space stands for any line break and indentation in the text. */
+export function wordsToFind(wanted: string): RegExp | null {
+  const text = comparable(wanted).replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+  return text ? new RegExp(text.replace(/\s+/g, '\\s+'), 'g') : null;
+}
+
+/** Where each letter of the comparable text begins and ends in the original. */
+export type Places = { starts: number[]; ends: number[] };
+
+export function originalPlaces(text: string): Places {
+  const [starts, ends]: number[][] = [[], []];
+  const add = (start: number, end: number, letters = 1) => {
+    for (; letters > 0; letters--) {
+      starts!.push(start);
+      ends!.push(end);
+    }
+  };
+  let at = 0;
+  for (const { 0: unusual, index } of text.matchAll(UNUSUAL)) {
+    for (; at < index; at++) add(at, at + 1);
+    at += unusual.length;
+    add(index, at, comparableForm(unusual).length);
+  }
+  for (; at < text.length; at++) add(at, at + 1);
+  return { starts: starts!, ends: ends! };
+}

@@ -9,7 +9,6 @@ import { focusPage } from '../ui/focus-page.ts';
 import { keepOutOfFullScreen } from '../ui/full-screen.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Surface } from '../ui/surface.tsx';
-import { usePdfInFront } from './pdf-tools.tsx';
 import './find-bar.css';
 
 /** The reader's buttons are where the bar would be. */
@@ -75,7 +74,6 @@ function Bar({ text, setText, asked, field, onClose }: BarProps) {
   const card = useStore(cardInsets);
   const isOverReader = useStore(({ activeTabId, ui }) => !!activeTabId && ui.reader?.tabId === activeTabId);
   const findsNothing = useStore(({ activeTabId, ui }) => !!activeTabId && ui.findsNothing === activeTabId);
-  const isPdf = usePdfInFront() !== null;
   const input = useRef<HTMLInputElement>(null);
   const change = (next: string) => {
     setText(next);
@@ -140,7 +138,7 @@ function Bar({ text, setText, asked, field, onClose }: BarProps) {
         autoComplete="off"
         onChange={(event) => change(event.target.value)}
       />
-      <output>{text && (isPdf && !isOverReader ? 'Can’t search PDFs' : findsNothing && 'Nothing found')}</output>
+      <output>{text && findsNothing && 'Nothing found'}</output>
       <IconButton label="Find previous" tip="Find previous (Shift+Enter)" onClick={() => search(text, false, true)}>
         <ChevronUp />
       </IconButton>

@@ -5,6 +5,7 @@
 import type { FoundInFrame } from '../../shared/guest-reports.ts';
 import type { PageChannels } from './channels.ts';
 import type { Page } from './page.ts';
+import { type FindOptions, findInPdf, stopFindInPdf } from './pdf-find.ts';
 
 type Place = { frame: string; index: number };
 type Search = {
@@ -26,7 +27,8 @@ const ANSWER_MS = 1000;
 const searches = new WeakMap<Page, Search>();
 let lastId = 0;
 
-export function findIn(page: Page, text: string, { forward, findNext }: { forward: boolean; findNext: boolean }): void {
+export function findIn(page: Page, text: string, { forward, findNext }: FindOptions): void {
+  if (page.isPdf) return findInPdf(page, text, { forward, findNext });
   const search = searches.get(page);
   if (findNext && search?.text === text) {
     search.steps.push(forward ? 1 : -1);
@@ -50,6 +52,7 @@ export function findIn(page: Page, text: string, { forward, findNext }: { forwar
 }
 
 export function stopFind(page: Page): void {
+  if (page.isPdf) return stopFindInPdf(page);
   if (searches.has(page)) start(page, '');
   page.send('quib:stop-find');
 }

@@ -1,6 +1,7 @@
 /**
  * The engine shows a PDF file with a page of its own in a frame. Only that page knows what the user has written into the file, and it does
- * not follow our zoom. Its parts have these names in 156; if that changes, files count as unchanged and keep their size.
+ * not follow our zoom. Its parts have these names in 156; if that changes, files count as unchanged, keep their size, and are not
+ * searched.
  */
 import { type LinkKeys, PDF_IS_CHANGED, PDF_LINK, PDF_VIEWER } from '../../shared/page-questions.ts';
 import { OWN_WORLD } from '../contents.ts';
@@ -109,12 +110,55 @@ export const inChangedPdf = (frames: Send[], expression: string): Promise<boolea
   })()`,
   );
 
-async function isTrueInOne(frames: Send[], expression: string): Promise<boolean> {
-  const answers = frames.map((send) =>
-    send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true }).then(
-      ({ result }) => result.value === true,
-      () => false, // the frame is gone
+const isTrueInOne = async (frames: Send[], expression: string): Promise<boolean> =>
+  (await evaluateIn(frames, expression)).includes(true);
+
+/** What the viewer answers about the open file. Null if there is none yet, or the file is still loading. */
+export const askPdf = <Answer>(frames: Send[], expression: string): Promise<Answer | null> =>
+  answerOfOne(
+    frames,
+    `(async () => {
+    const viewer = ${VIEWER};
+    return viewer && viewer.loadProgress_ === 100 ? (${expression}) : null;
+  })()`,
+  );
+
+/**
+ * The text of the open file. Null if it is still loading, or the user is drawing in it. The engine only tells what is selected, so the
+ * user's selection is lost, as with its own search. Nothing is selected after the mode for presentations, and nothing is drawn in between,
+ * because the file's element gets all these messages at once. The viewer's own page can only send them one by one.
+ */
+export const readPdf = async (frames: Send[]): Promise<string | null> =>
+  (await askPdf(frames, "viewer.annotationMode_ === 'off' || null")) ? answerOfOne<string>(frames, READING) : null;
+
+const READING = `(() => {
+    const file = document.querySelector('embed[type="application/x-google-chrome-pdf"]');
+    return file && new Promise((resolve) => {
+      const messageId = 'text';
+      const hear = (event) => {
+        if (event.data.messageId !== messageId) return;
+        event.stopImmediatePropagation(); // the viewer has not asked
+        file.removeEventListener('message', hear, true);
+        resolve(event.data.selectedText);
+      };
+      file.addEventListener('message', hear, true);
+      file.postMessage({ type: 'selectAll' });
+      file.postMessage({ type: 'getSelectedText', messageId });
+      for (const enablePresentationMode of [true, false]) file.postMessage({ type: 'setPresentationMode', enablePresentationMode });
+    });
+  })()`;
+
+async function answerOfOne<Answer>(frames: Send[], expression: string): Promise<Answer | null> {
+  const answers = await evaluateIn(frames, expression);
+  return (answers.find((answer) => answer != null) as Answer | undefined) ?? null;
+}
+
+const evaluateIn = (frames: Send[], expression: string): Promise<unknown[]> =>
+  Promise.all(
+    frames.map((send) =>
+      send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true }).then(
+        ({ result, exceptionDetails }) => (exceptionDetails ? null : result.value),
+        () => null, // the frame is gone
+      ),
     ),
   );
-  return (await Promise.all(answers)).includes(true);
-}
