@@ -22,16 +22,17 @@ export class LateKeys {
     const clicks = this.#clicks.get(frame) ?? frame.hearClicks().finally(() => this.#clicks.delete(frame));
     this.#clicks.set(frame, clicks);
     const pressed = clicks.then(() => frame.pressNow(key, isReleased));
-    const ends = () => void (this.#last.get(frame) === pressed && this.#last.delete(frame));
-    this.#last.set(frame, pressed);
-    pressed.then(ends, ends);
+    const heard = clicks.then(() => Promise.race([pressed, delay(HEARD_MS, undefined, { ref: false })]));
+    const ends = () => void (this.#last.get(frame) === heard && this.#last.delete(frame));
+    this.#last.set(frame, heard);
+    heard.then(ends, ends);
     return pressed;
   }
 
   /** Acts once the late keys of the page's window have been received: closing a page asks about what was typed. */
   inTurn(page: Page, act: () => void): void {
     const last = this.#last.get(frameOf(page));
-    if (last) Promise.race([last, delay(HEARD_MS, undefined, { ref: false })]).then(act, act);
+    if (last) last.then(act, act);
     else act();
   }
 }
