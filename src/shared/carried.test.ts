@@ -11,6 +11,15 @@ test.each<[string, { sent: string | null; text?: string; typed?: string; isSaved
   ['the whole text', { sent: JSON.stringify({ text: REPLY }), isSaved: true }],
   ['the text in ASCII', { sent: '{"text":"n\\u00e4rrisch"}', text: 'närrisch', isSaved: true }],
   ['the text with other marks', { sent: '<p>Dear <b>tax</b> office, the straße is närrisch long.</p>', isSaved: true }],
+  [
+    'letters by their names',
+    {
+      sent: '<p>Sch&ouml;ne Gr&uuml;&szlig;e, &lambda;ό&gamma;&omicron;&sigmaf;</p>',
+      text: 'Schöne Grüße, λόγος',
+      isSaved: true,
+    },
+  ],
+  ['letters by their numbers', { sent: '<p>Gr&#252;&#xDF;e</p>', text: 'Grüße', isSaved: true }],
   ['the text after a letter in its middle', { sent: JSON.stringify(REPLY), typed: 'x', isSaved: true }],
   ['only the new word', { sent: '{"at":51,"insert":"Ada"}', isSaved: true }],
   ['only the new letters', { sent: '{"at":53,"insert":"da"}', typed: 'da', isSaved: true }],

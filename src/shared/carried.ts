@@ -1,4 +1,5 @@
 /** Tells requests that save what the user has written from all others: "is typing", signs of life, statistics. */
+import { withLetters } from './named-letters.ts';
 
 /** In characters. Longer texts are sent in parts, or in requests too long to be looked at. */
 const LONGEST_TEXT = 100_000;
@@ -41,6 +42,8 @@ function hasMost(sent: string, words: string[]): boolean {
 const isIn = (words: string[], all: string[]): boolean => words.every((word) => all.includes(word));
 
 const plainOf = (sent: string): string =>
-  sent.replace(/\\u([\da-f]{4})|\\+./gi, (_, code) => (code ? String.fromCharCode(Number.parseInt(code, 16)) : ' '));
+  withLetters(
+    sent.replace(/\\u([\da-f]{4})|\\+./gi, (_, code) => (code ? String.fromCharCode(Number.parseInt(code, 16)) : ' ')),
+  );
 
 export const isCoded = (sent: string): boolean => (sent.match(CODED)?.join('').length ?? 0) >= LEAST_CODED;
