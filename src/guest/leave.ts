@@ -65,7 +65,8 @@ export function guardWork(): void {
     !staysHere(way) &&
     (wantsToStay() || isUploading() || hasFilledForm() || unsavedRecordings().length > 0 || isChangedPdf());
   globalThis.quibHoldsText = () => holdsText(window);
-  globalThis.quibHoldsLetter = () => hasFilledForm(texts(() => false)); // some pages delete their own copy when they are left
+  // Some pages delete their own copy when they are left, and some servers take a form only to say that it failed.
+  globalThis.quibHoldsLetter = () => hasFilledForm(texts(() => false));
   for (const question of ['quibMinds', 'quibWouldMiss'] satisfies LeaveQuestion[])
     addEventListener(question, (event) => {
       if (globalThis[question]((event as CustomEvent<Way>).detail) === true) event.preventDefault();
@@ -186,13 +187,13 @@ function holdsText(view: Window): boolean {
 const PASSING_FIELDS =
   '[type=password], [type=search], [role=searchbox], [role=combobox], [name=q], [role=search] *, search *';
 const FORM_FIELDS = 3;
-/** The places with the user's text that would be lost with the page. `isKept`: whether the page has a copy of it. */
+/** The places with the user's text that would be lost with the page. `isKept`: whether the page or a server has it. */
 const texts = (isKept = isStored): Place[] =>
   [...written()].flatMap(([place, before]) => {
     const text = place.matches('select, [type=checkbox], [type=radio]') ? '' : writtenIn(place);
     const isEditor = place.isContentEditable || isHiddenEar(place);
     const isUploaded = (isEditor && !isForSubmit(place)) || place.matches(UPLOADED); // pages upload what is typed in most rich text editors
-    const isSent = (isUploaded && globalThis.quibSavedWriting?.() === true) || globalThis.quibSavedField?.(place);
+    const isSent = isUploaded && globalThis.quibSavedWriting?.() === true;
     const isMissed =
       text.trim() !== '' &&
       text !== before &&
@@ -205,6 +206,7 @@ const texts = (isKept = isStored): Place[] =>
 
 /** Of what was typed into an editor, the longest line is enough. */
 const isStored = (place: Place): boolean =>
+  globalThis.quibSavedField?.(place) === true ||
   isInStorage(isHiddenEar(place) ? writtenIn(place).split('\n') : [writtenIn(place)]);
 
 /** Navigating within one document loses nothing. */
