@@ -447,9 +447,20 @@ test('text typed into a PDF goes to the field that was clicked last, also after 
   await clickOutside();
   await frame.type('lo');
   await file.until("globalThis.last === 'o'");
+  await frame.click('[aria-label="Add to a tab group"]');
+  await frame.until("document.querySelector('.popover')?.checkVisibility()");
+  await viewer.until(`!(${inField})`);
+  const firstField = await frame.run<Point>(`(() => {
+    const { x, y, width, height } = document.querySelector('.guest-frame > controlledframe').getBoundingClientRect();
+    return { x: x + width * 0.6, y: y + height * 0.4 };
+  })()`);
+  await frame.click(firstField); // closes the popover, too
+  await page.hasKeyboard();
+  await viewer.until(inField);
+  await page.type('!');
   await page.press('Tab'); // only now does the field report its text
   await viewer.until(`document.querySelector('pdf-viewer').currentController.save('EDITED').then(({ dataToSave }) =>
-    /\\(Ada\\).*\\(Oslo\\)/s.test(new TextDecoder('latin1').decode(dataToSave)))`);
+    /\\((!Ada|Ada!)\\).*\\(Oslo\\)/s.test(new TextDecoder('latin1').decode(dataToSave)))`);
 });
 
 test('what the user writes into a PDF is in the downloaded file, and is not lost without a question', async () => {

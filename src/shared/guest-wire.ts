@@ -88,9 +88,9 @@ export const REFUSED = 400;
 export type WantedLogin = { origin: string; realm: string; proxy: boolean; forPage: boolean };
 export type ServerLogin = { name: string; secret: string };
 
-/** The mouse beyond the page's edge, in the words of the engine's tools. */
+/** The mouse where the page doesn't hear of it, in the words of the engine's tools. */
 export type DragOutside = {
-  type: 'mouseMoved' | 'mouseReleased';
+  type: 'mousePressed' | 'mouseMoved' | 'mouseReleased';
   x: number;
   y: number;
   button: 'left' | 'middle' | 'right' | 'back' | 'forward' | undefined;
@@ -128,7 +128,7 @@ export type GuestRequest =
   | ['key', string, TimedKey]
   /** Sent while the page has locked the pointer. */
   | ['locked-input', string, LockedInput]
-  /** A drag that began in the page goes on outside. */
+  /** A drag that began in the page goes on outside, or the page was pressed beside an open popover. */
   | ['drag-outside', string, DragOutside]
   /** From then on, what the user types is meant for the page, not for the address field. */
   | ['keep-keys', string, time: number]

@@ -21,11 +21,14 @@ function endDrag(): void {
   passed.clear();
 }
 
-/** `hear` gets the moves of a mouse that was pressed in a page, and its release. */
-export function watchDragsOutside(hear: (event: MouseEvent) => void): void {
+/**
+ * `hear` gets the moves of a mouse that was pressed in a page, and its release. `press` gets each press in the frame, and returns whether it
+ * has passed it on to a page.
+ */
+export function watchDragsOutside(hear: (event: MouseEvent) => void, press: (event: MouseEvent) => boolean): void {
   let isOurs = false;
   const options = { capture: true, passive: true };
-  addEventListener('mousedown', () => (isOurs = true), options);
+  addEventListener('mousedown', (event) => (isOurs = !press(event)), options);
   const follow = (event: MouseEvent) => {
     const isHeld = event.buttons !== 0;
     if (!isOurs && (isHeld || event.type === 'mouseup') && !document.pointerLockElement) hear(event);
@@ -42,7 +45,7 @@ export function dragOutside(event: MouseEvent, element: HTMLElement): DragOutsid
   const { left, top } = element.getBoundingClientRect();
   const isReleased = type === 'mouseup';
   return {
-    type: isReleased ? 'mouseReleased' : 'mouseMoved',
+    type: isReleased ? 'mouseReleased' : type === 'mousedown' ? 'mousePressed' : 'mouseMoved',
     x: (clientX - left) / element.currentCSSZoom,
     y: (clientY - top) / element.currentCSSZoom,
     button: isReleased ? NAMES[button] : NAMES.find((name) => buttons & BUTTONS[name]),

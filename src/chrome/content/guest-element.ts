@@ -18,6 +18,7 @@ import {
 import type { TimedKey } from '../../shared/page-key.ts';
 import type { Stacks } from '../../shared/past.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
+import { pageBesidePopover } from '../ui/overlay/page-beside.ts';
 import { dragOutside, letDragPass, watchDragsOutside } from './drag-outside.ts';
 import { answerField } from './page-dialog.ts';
 import { freePointer, keepEscape, lockPointer } from './pointer-lock.ts';
@@ -84,10 +85,25 @@ const lastPressed = (): ControlledGuest | undefined =>
     .sort((a, b) => a.pressedAt - b.pressedAt)
     .at(-1);
 
-watchDragsOutside((event) => {
-  const from = lastPressed();
-  if (from) request(['drag-outside', from.token, dragOutside(event, from.element)]);
-});
+const passMouse = (event: MouseEvent, { token, element }: ControlledGuest) =>
+  request(['drag-outside', token, dragOutside(event, element)]);
+
+watchDragsOutside(
+  (event) => {
+    const from = lastPressed();
+    if (from) passMouse(event, from);
+  },
+  (event) => {
+    const page = pageBesidePopover(event);
+    const pressed = page && [...guests.values()].find(({ element }) => element === page);
+    if (!pressed) return false;
+    pressed.pressedAt = performance.now();
+    const press = dragOutside(event, pressed.element);
+    request(['drag-outside', pressed.token, { ...press, type: 'mouseMoved', button: undefined, buttons: 0 }]);
+    request(['drag-outside', pressed.token, press]);
+    return true;
+  },
+);
 
 export const createGuestView: CreateGuestView = ({ url, tabId, past, isBack }) => {
   // Only tabs have history, and only they can use an element that is already in the document. For other pages, the caller inserts the

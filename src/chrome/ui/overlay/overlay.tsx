@@ -3,6 +3,7 @@ import { type CSSProperties, type ReactNode, useRef } from 'react';
 import { type Align, type Anchor, type Side, useAnchor } from './anchor.ts';
 import { keepTabInside } from '../tab-key.ts';
 import { firstFocus, isSecondPress, useFocusReturn, useHoldKeyboard } from './focus.ts';
+import { pageBesidePopover } from './page-beside.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
@@ -40,16 +41,20 @@ export function Overlay({
   const target = useAnchor(anchor);
   const popup = useRef<HTMLDivElement>(null);
   useHoldKeyboard(open, popup);
+  /** The press that closed the box also takes the keyboard to the page, where it must not return to the last field after that. */
+  const isLeftForPage = useRef(false);
   return (
     <Popover.Root
       open={open}
-      onOpenChange={(next, { reason }) => {
-        if (!next && !(reason === 'outside-press' && isSecondPress())) onDismiss();
+      onOpenChange={(next, { reason, event }) => {
+        if (next || (reason === 'outside-press' && isSecondPress())) return;
+        isLeftForPage.current = event instanceof MouseEvent && pageBesidePopover(event) !== null;
+        onDismiss();
       }}
     >
       <Popover.Portal>
-        {/* Visited pages tell us nothing of a press on them, so a clear layer catches it. */}
-        <Popover.Backdrop className="ov-catch" data-overlay-backdrop="" />
+        {/* Visited pages tell us nothing of a press on them, so a clear layer catches it, and the page gets it from there. */}
+        <Popover.Backdrop className="ov-catch" data-overlay-backdrop="" data-lets-through="" />
         <Popover.Positioner
           className="ov-layer"
           data-overlay-layer=""
@@ -67,7 +72,7 @@ export function Overlay({
             data-id={rest['data-id']}
             aria-label={label}
             initialFocus={firstFocus(popup)}
-            finalFocus={returnFocus}
+            finalFocus={() => (isLeftForPage.current ? false : returnFocus())}
             onKeyDown={keepTabInside}
           >
             {children}
