@@ -118,6 +118,8 @@ export type ContentsEvents = {
   input: [UserInput];
   /** The user has told the browser to save something from the page. */
   'save-wanted': [];
+  /** The user has saved what the page shows in a place of their choice, without a download. */
+  saved: [path: string];
   /**
    * The user has clicked in the page, dropped something there, or moved there with the Tab key, so what they type next is meant for it.
    * `at`: when, by `sharedTime`.

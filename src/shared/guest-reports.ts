@@ -60,6 +60,8 @@ export type GuestReports = {
   'quib:pdf-place': [isWanted: boolean, place: number];
   /** The keyboard is about to return to a PDF. */
   'quib:pdf-again': [];
+  /** The viewer of a PDF is ready. */
+  'quib:pdf-opened': [];
   /** The viewer of a PDF has saved it, or the user has decided against it. */
   'quib:pdf-saved': [];
   'quib:context-menu': [menu: ReportedMenu];

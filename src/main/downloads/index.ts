@@ -1,7 +1,8 @@
 /** Downloads: a list for each account, one notification, and what the user does with the files. */
+import type { Contents } from '../../platform/index.ts';
 import { DOWNLOADS_TOAST_ID } from '../../shared/bridge/downloads.ts';
 import { parseRowAction, toastClicks } from '../notices/index.ts';
-import { type Capability, dispatchCommand, perShell, type Shell } from '../shell/index.ts';
+import { type Capability, dispatchCommand, perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
 import { Downloads } from './downloads.ts';
 
 const downloadsOf = perShell((shell) => new Downloads(shell));
@@ -31,6 +32,8 @@ export const downloads: Capability = {
       confirmed: (context, { action, id }) => downloadsOf.of(context.shell).act(context, String(action), id),
     },
   },
+  guestAttached: listSaved,
+  popupOpened: listSaved,
   storageOpened: ({ session, identity }, shell) => downloadsOf.of(shell).attachSession(session, identity.id),
   windowOpened: (context) => downloadsOf.of(context.shell).attach(context),
   /** Sends the downloads to a window's new page, including after an engine crash that ended the running ones. */
@@ -44,3 +47,7 @@ export const downloads: Capability = {
   },
   releaseProfile: ({ id, session }, shell) => downloadsOf.of(shell).release(id, session),
 };
+
+function listSaved(context: ShellWindowContext, page: Contents): void {
+  page.on('saved', (path) => void downloadsOf.of(context.shell).add(context, path));
+}

@@ -3,6 +3,7 @@
  * not follow our zoom. Its parts have these names in 156; if that changes, files count as unchanged, keep their size, and are not
  * searched.
  */
+import { homedir } from 'node:os';
 import { type LinkKeys, PDF_IS_CHANGED, PDF_LINK, PDF_VIEWER } from '../../shared/page-questions.ts';
 import { OWN_WORLD } from '../contents.ts';
 import type { Sender } from '../channels.ts';
@@ -32,15 +33,43 @@ async function followLink(page: Page, url: string, keys: LinkKeys, wasWriting: b
 const isChanged = (page: Page): Promise<boolean> =>
   page.inChangedPdf("isTyping || !dataset.saved || dataset.saved !== (await copy().then(markOf, () => ''))");
 
-/** The viewer's own button has saved the file with the user's changes, unless they closed the dialog that asked for a name. */
-export const noteSavedPdf = (page: Page): Promise<boolean> =>
-  page.inChangedPdf('!viewer.hasUnsavedEdits_ && Boolean(dataset.saved = await markOf(await copy()))');
+/**
+ * The viewer's own button has saved the file with the user's changes, unless they closed the dialog that asked for a name. Resolves to where
+ * it is, or null if that is unknown.
+ */
+export async function noteSavedPdf(page: Page): Promise<string | null> {
+  const isSaved = await page.inChangedPdf(
+    '!viewer.hasUnsavedEdits_ && Boolean(dataset.saved = await markOf(await copy()))',
+  );
+  const place = isSaved && (await page.askPdf<string>(TAKE_PLACE));
+  return place ? place.replace(/^~(?=[/])/, homedir()) : null;
+}
+
+const TAKE_PLACE = `(({ dataset }) => {
+    const { place } = dataset;
+    delete dataset.place; // the page may show several files
+    return place;
+  })(document.documentElement)`;
 
 const VIEWER = `(location.protocol === 'chrome-extension:' && document.querySelector('pdf-viewer'))`;
 
 /** Enlarges an open file by this factor, from whatever size it has. */
 export function enlargePdf(frames: Send[], factor: number): void {
   const expression = `${VIEWER} && ${VIEWER}.viewport.setZoom(${VIEWER}.viewport.getZoom() * ${factor})`;
+  for (const send of frames) send('Runtime.evaluate', { expression }).catch(() => {}); // the frame is gone
+}
+
+/** Makes the viewer remember where the user lets its own button save the file. The engine counts that as no download. */
+export function followSavedPdf(frames: Send[]): void {
+  const expression = `if (${VIEWER}) {
+    const { fileSystem } = chrome;
+    const choose = fileSystem.chooseEntry;
+    fileSystem.chooseEntry = (options, done) =>
+      choose(options, (entry) => {
+        done(entry); // first, since the file must be saved whatever comes of the rest
+        fileSystem.getDisplayPath(entry, (place) => (document.documentElement.dataset.place = place));
+      });
+  }`;
   for (const send of frames) send('Runtime.evaluate', { expression }).catch(() => {}); // the frame is gone
 }
 

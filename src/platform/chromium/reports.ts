@@ -170,7 +170,11 @@ export function hearReports(channels: PageChannels, windows: EngineWindows, chec
     page.send('quib:pdf-place', isWanted === true, Number(place)),
   );
   hear('quib:pdf-again', (page) => page.goToFieldEnd());
-  hear('quib:pdf-saved', (page) => void noteSavedPdf(page));
+  hear('quib:pdf-opened', (page) => page.followSavedPdf());
+  hear('quib:pdf-saved', async (page) => {
+    const path = await noteSavedPdf(page);
+    if (path) page.emit('saved', path);
+  });
   hear('quib:outside', (page, _frame, url) => page.told('outside', url));
   const opening = new WeakMap<Page, Promise<void>>();
   hear('quib:context-menu', (page, frame, menu) => {
