@@ -194,6 +194,13 @@ test('a call that was opened from a mail goes on until the user hangs up', async
   await beside.click('text=Mail'); // leads to the call
   await mail.hasKeyboard();
   expect(app.sites.visits).toHaveLength(loads);
+
+  // Unless the user wants it there.
+  await frame.click('text=Mail', { button: 'right' });
+  await frame.click('text=Open in new window');
+  const wanted = await app.window(2);
+  await wanted.until("document.querySelector('[data-id=address]').ariaLabel.includes('title=Mail')");
+  await until(() => app.sites.visits.length > loads, 'the page in its own window');
 }, 90_000);
 
 test('a shared tab does not show others what the browser shows over it, such as the names of other tabs', async () => {

@@ -219,11 +219,12 @@ export class GuestHost {
 
   /** Goes to the window with a call instead of opening the call's page in this one, too. */
   #leavesCallElsewhere(state: ChromeState): boolean {
+    if (!this.#seen?.activeTabId) return false; // the main process has chosen the window's first tab
     const { store } = this.#options;
     const { tabs, activeTabId } = state;
     const call = tabById(tabs, activeTabId);
     if (!call || this.#held.has(call.id) || this.#closed.has(call.id) || !isCallElsewhere(call.url)) return false;
-    const last = tabById(tabs, this.#seen?.activeTabId ?? null);
+    const last = tabById(tabs, this.#seen.activeTabId);
     if (last) void tell('show-call', { url: call.url }); // otherwise, nobody has chosen it: the tab beside it was closed
     const next = last ?? tabs.find((tab) => !isCallElsewhere(tab.url) && !isPutAway(tab));
     store.dispatch(next ? selectTab(dockOf(state), next.id) : addTab(dockOf(state), homePage()));

@@ -2,7 +2,7 @@
 import type { ToldState } from '../../shared/bridge/shell.ts';
 import type { ChromeTab, FirstPage, SplitView } from '../../shared/records.ts';
 import { reconcileSplit } from '../../shared/split.ts';
-import { isLive } from '../media/index.ts';
+import { isInCall, isLive } from '../media/index.ts';
 import { notifiers } from '../notices/index.ts';
 import { permissionState } from '../permissions/index.ts';
 import { perShell, resolveWindowViewState, type ShellWindowContext, siteLife } from '../shell/index.ts';
@@ -105,22 +105,24 @@ function takeOpenedUrl({ opts }: ShellWindowContext): string | undefined {
 }
 
 /**
- * The tab the window showed before, else the one in the identity's first window. But not one with a call: a second page could join it again,
- * and many sites then end the first one.
+ * The tab the window showed before, else the one in the identity's first window. But not one with a call, unless the window was opened for
+ * it: a second page could join it again, and many sites then end the first one.
  */
 function activeTab(
-  { shell, win, view, identity }: ShellWindowContext,
+  { shell, win, view, identity, opts }: ShellWindowContext,
   tabs: ChromeTab[],
   last: string | null,
 ): string | null {
   const primary = shell.windows.primary(identity.id);
   const shown = primary && primary !== win ? shell.contextOf(primary)?.visibleTabIds[0] : null;
-  const calls = shell.platform.contents
-    .all()
-    .flatMap((page) => (page.window !== win && isLive(shell, page) ? page.url : []));
-  const free = tabs.filter(({ url }) => !calls.includes(url)).map(({ id }) => id);
+  const others = shell.platform.contents.all().filter(({ window }) => window !== win);
+  const without = (isTaken: typeof isLive) => {
+    const urls = others.filter((page) => isTaken(shell, page)).map(({ url }) => url);
+    return tabs.filter(({ url }) => !urls.includes(url)).map(({ id }) => id);
+  };
+  const free = without(isLive);
   const wanted = [shown ?? last, ...free].find((id) => id && free.includes(id));
-  const tabIds = tabs.map(({ id }) => id);
+  const tabIds = opts.forTab ? tabs.map(({ id }) => id) : without(isInCall);
   return resolveWindowViewState(view, tabIds, wanted).activeTabId ?? null;
 }
 

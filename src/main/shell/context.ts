@@ -31,6 +31,8 @@ export type ShellOpenOptions = {
   restoredWindowState?: WinState;
   /** The tabs to show, two at most (as a split view). */
   restoredVisibleTabIds?: string[];
+  /** The user wants to see that tab in this window, even if another one has a call in it. */
+  forTab?: boolean;
   privacy?: { private?: boolean; guest?: boolean };
 };
 

@@ -28,6 +28,7 @@ export function openInNewWindow({ shell, identity }: ShellWindowContext, tabId: 
     ...identity.mark,
     restoredWindowState: { ...NEW_WINDOW_SIZE, view: { activeTabId: tabId } },
     restoredVisibleTabIds: [tabId],
+    forTab: true,
   });
 }
 
