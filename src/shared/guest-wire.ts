@@ -87,6 +87,8 @@ export const REFUSED = 400;
 /** A server or proxy wants a name and a password, for the page itself or for a frame in it. */
 export type WantedLogin = { origin: string; realm: string; proxy: boolean; forPage: boolean };
 export type ServerLogin = { name: string; secret: string };
+/** What the user is asked then. `again`: the last answer was wrong. */
+export type LoginQuestion = { message: string; detail: string; again: boolean };
 
 /** The mouse where the page doesn't hear of it, in the words of the engine's tools. */
 export type DragOutside = {

@@ -1,5 +1,9 @@
-/** A page's own "alert", "confirm" and "prompt", and whether it may be left, drawn over that page alone: other tabs stay usable. */
+/**
+ * A page's own "alert", "confirm" and "prompt", whether it may be left, and its server's login, drawn over that page alone: other tabs stay
+ * usable.
+ */
 import { careFrom } from '../../shared/care.ts';
+import type { LoginQuestion, ServerLogin } from '../../shared/guest-wire.ts';
 import { beginsText, type TimedKey } from '../../shared/page-key.ts';
 import { TextElsewhere } from '../../shared/text-elsewhere.ts';
 import { shortenSite } from '../../shared/web-address.ts';
@@ -24,6 +28,8 @@ const GONE = ['guest-closed', 'new-document', 'exit'];
 /** `press` sends the page what was typed for it while it was paused. */
 export type PageDialog = {
   kind: string;
+  /** Otherwise, it follows from the kind or names the site. */
+  title?: string;
   text: string;
   url: string;
   initial: string;
@@ -41,6 +47,8 @@ const OWN: Record<string, { title: string; yes: string; no: string }> = {
   resend: { title: 'Send the form again?', yes: 'Send again', no: 'Cancel' },
 };
 const LEAVING = ':is([data-kind=leave], [data-kind=reload])';
+/** The only question for which the page does not wait. It can still be left, reloaded, or closed, and may then ask about that. */
+const LOGIN = '[data-kind=login]';
 
 /** Asks whether to leave or reload a page that has something to lose. */
 export const askToLeave = async (guest: HTMLElement, { url = '', reloads = false } = {}): Promise<boolean> =>
@@ -78,10 +86,46 @@ export const askToResend = async (guest: HTMLElement, response?: 'missing' | 'fo
     isAlone: response !== undefined,
   })) !== null;
 
-/** Resolves to the text of a prompt, "" for a plain OK, and null for Cancel or a page that went away. */
+/** Asks for the name and password that the page's server wants. Null for Cancel, or if the question has ended. */
+export async function askForLogin(
+  guest: HTMLElement,
+  { message, detail, again }: LoginQuestion,
+): Promise<ServerLogin | null> {
+  const wrong = Object.assign(document.createElement('p'), {
+    className: 'wrong',
+    role: 'alert',
+    textContent: 'Wrong username or password.',
+  });
+  const [name, secret] = ['Username', 'Password'].map((label) => {
+    const field = textField(label);
+    field.type = label === 'Password' ? 'password' : 'text';
+    const row = document.createElement('label');
+    row.append(label, field);
+    return row;
+  });
+  const typed = (row: HTMLElement) => row.querySelector('input')!.value;
+  name!.onkeydown = (event) => {
+    if (event.key !== 'Enter' || typed(secret!)) return;
+    event.preventDefault();
+    secret!.querySelector('input')!.focus();
+  };
+  const question = { kind: 'login', title: message, text: detail, url: '', initial: '' };
+  const answer = await askOverPage(guest, question, [...(again ? [wrong] : []), name!, secret!]);
+  return answer === null ? null : { name: typed(name!), secret: typed(secret!) };
+}
+
+/** Nobody needs the answer anymore. */
+export const endLogin = (guest: HTMLElement): void =>
+  guest.parentElement?.querySelector<HTMLDialogElement>(`:scope > .page-dialog${LOGIN}`)?.close('no');
+
+/**
+ * Resolves to the text of a prompt, "" for a plain OK, and null for Cancel or a page that went away. `rows`: what is to be filled in, if that is
+ * more than the text of a prompt.
+ */
 export function askOverPage(
   guest: HTMLElement,
-  { kind, text, url, initial, press, isAlone = false, isUnseen = false }: PageDialog,
+  { kind, title: ownTitle, text, url, initial, press, isAlone = false, isUnseen = false }: PageDialog,
+  rows: HTMLElement[] = [],
 ): Promise<string | null> {
   const { promise, resolve } = Promise.withResolvers<string | null>();
   const box = document.createElement('dialog');
@@ -94,15 +138,16 @@ export function askOverPage(
   const site = siteName(url);
   if (site) box.dataset.site = site.domain;
   const own = OWN[kind];
-  title.textContent = own?.title ?? `${site ? shortenSite(site) : 'This page'} says`;
+  title.textContent = ownTitle ?? own?.title ?? `${site ? shortenSite(site) : 'This page'} says`;
   const words = document.createElement('p');
   words.textContent = text;
-  const field = kind === 'prompt' ? document.createElement('input') : null;
-  if (field) Object.assign(field, { className: 'field', value: initial, ariaLabel: text || title.textContent });
+  const prompt = kind === 'prompt' ? textField(text || title.textContent) : null;
+  if (prompt) prompt.value = initial;
+  const field = prompt ?? rows.map((row) => row.querySelector('input')).find((input) => input) ?? null;
   // The focus begins at an answer, and who hears the window instead of seeing it must know to what.
   Object.assign(box, { role: 'alertdialog', ariaLabel: title.textContent, ariaDescription: text });
   const buttons = document.createElement('footer');
-  if (kind === 'confirm' || kind === 'prompt') {
+  if (kind === 'confirm' || kind === 'prompt' || kind === 'login') {
     const cancel = button('Cancel', 'no', false);
     // Enter in the field presses the form's first submit button, which must be OK.
     cancel.type = 'button';
@@ -110,8 +155,8 @@ export function askOverPage(
     buttons.append(cancel);
   }
   if (own) buttons.append(button(own.yes, 'yes', false), button(own.no, 'no', true));
-  else buttons.append(button('OK', 'yes', true));
-  form.append(title, words, ...(field ? [field] : []), buttons);
+  else buttons.append(button(kind === 'login' ? 'Sign in' : 'OK', 'yes', true));
+  form.append(title, words, ...(prompt ? [prompt] : rows), buttons);
   box.append(form);
 
   letPressesThrough();
@@ -161,6 +206,7 @@ export function askOverPage(
   );
   box.addEventListener('close', () => end(box.returnValue === 'yes' ? (field?.value ?? '') : null));
   box.addEventListener('keydown', (event) => {
+    if (event.key === 'Escape' && box.matches(LOGIN)) event.stopPropagation(); // it would also stop the page, which goes on without a login
     if (event.key === 'Escape') box.close('no');
     keepTabInside(event);
     if (!event.repeat || field) return;
@@ -216,14 +262,20 @@ function keepText(box: HTMLElement): TimedKey[] {
   return typed;
 }
 
-/** What gets the keys while a page in this place waits for an answer. */
+/** What gets the keys while there is a question over a page in this place. */
 export const answerField = (place: HTMLElement): HTMLElement | null =>
-  place.querySelector('.page-dialog .field') ?? place.querySelector('.page-dialog .primary');
+  pageField(place) ?? place.querySelector('.page-dialog .field');
+
+/** Whether a page in this place does nothing else until the question over it is answered. */
+export const waitsItself = (place: HTMLElement): boolean => pageField(place) !== null;
+const pageField = (place: HTMLElement): HTMLElement | null =>
+  place.querySelector(`.page-dialog:not(${LOGIN}) .field`) ??
+  place.querySelector(`.page-dialog:not(${LOGIN}) .primary`);
 
 /** A page that asked the question itself is blocked until it is answered. */
 export const isStandingStill = (place: HTMLElement): boolean => ownQuestion(place) !== null;
 const ownQuestion = (place: HTMLElement): HTMLDialogElement | null =>
-  place.querySelector(`.page-dialog:not(${LEAVING}, [data-kind=resend])`);
+  place.querySelector(`.page-dialog:not(${LEAVING}, ${LOGIN}, [data-kind=resend])`);
 
 /** Cancels such a question. Resolves once the page can go on. */
 export function cancelQuestion(place: HTMLElement): Promise<void> | null {
@@ -254,6 +306,11 @@ const questionsOf = (url: string): HTMLElement[] =>
   );
 
 export const isAskedToLeave = (place: HTMLElement): boolean => place.querySelector(`.page-dialog${LEAVING}`) !== null;
+
+function textField(label: string): HTMLInputElement {
+  const field = document.createElement('input');
+  return Object.assign(field, { className: 'field', ariaLabel: label });
+}
 
 function button(label: string, value: string, isPrimary: boolean): HTMLButtonElement {
   return Object.assign(document.createElement('button'), {

@@ -7,7 +7,7 @@ import type { GuestView } from './guest-view.ts';
 import type { KeyboardTurn } from './keyboard/turn.ts';
 import type { Leaving } from './leaving.ts';
 import { leavesApp } from './navigation-policy.ts';
-import { answerField, askToResend, isAskedToLeave, isStandingStill } from './page-dialog.ts';
+import { waitsItself, askToResend, isAskedToLeave, isStandingStill } from './page-dialog.ts';
 import { clearTrouble, mayResend, threatTo, type Trouble, troubleOf } from './page-trouble.ts';
 import { closePopup, leavePopup } from './popup-frame.ts';
 import type { TabPage } from './tab-page.ts';
@@ -88,7 +88,7 @@ export function pageNav({ store, keyboard, leaving, threats, active, of, openWit
     if (activeTabId && threat) return loadInTab(activeTabId, threat.url); // the list may have changed
     const trouble = troubleOf(activeTabId);
     if (trouble && HAS_NO_PAGE.has(trouble.kind)) return trouble.recover();
-    if (!page || answerField(page.frame)) return;
+    if (!page || waitsItself(page.frame)) return;
     if (!(await mayResend(page.view, trouble))) return;
     leaving.leave(page, null, () => page.view.reload(options));
   };

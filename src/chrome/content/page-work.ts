@@ -1,7 +1,7 @@
 /** What a page has to lose. Whatever closes a page, or takes it elsewhere, asks here first. */
 import { isInCall } from './calls.ts';
 import type { GuestView } from './guest-view.ts';
-import { answerField, askToLeave } from './page-dialog.ts';
+import { waitsItself, askToLeave } from './page-dialog.ts';
 
 /**
  * How long a page may take to report what it would lose. On busy machines, pages have needed seconds, and text typed there would be lost
@@ -50,7 +50,7 @@ export const openers = new WeakMap<GuestView, GuestView>();
  */
 export const mayObject = (view: GuestView): boolean =>
   (view.touched || openers.get(view)?.written === true || isInCall(view)) &&
-  !answerField(view.element.parentElement ?? view.element);
+  !waitsItself(view.element.parentElement ?? view.element);
 
 /**
  * Asks the user if the page has something to lose. False if they stay. `show` brings the page into view; `way` is for a page that only

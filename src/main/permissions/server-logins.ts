@@ -1,4 +1,4 @@
-/** Sites behind a password of their server, and proxies that want one: asked in a window of the browser's own, which no page can draw. */
+/** Sites behind a password of their server, and proxies that want one: asked over the page, or in a window of its own if that is small. */
 import type { ServerLogin, ServerLoginRequest } from '../../platform/index.ts';
 import { shortSiteName } from '../../shared/site-name.ts';
 import { isThisMachine } from '../../shared/web-address.ts';
@@ -11,10 +11,8 @@ export async function askForServerLogin(
   { platform, windows }: Shell,
   { contents, origin, realm, proxy, forPage, again, signal }: ServerLoginRequest,
 ): Promise<ServerLogin | null> {
-  if (contents.window) await windows.untilInFront(contents.window, signal);
-  if (signal.aborted) return null;
   const place = realm.replace(/\s+/g, ' ').trim().slice(0, LONGEST_NAME);
-  return await platform.dialogs.login({
+  const question = {
     message: `${proxy ? 'The proxy ' : ''}${shortSiteName(origin)} asks for a username and password.`,
     detail: [
       place && `It calls this area “${place}”.`,
@@ -26,6 +24,15 @@ export async function askForServerLogin(
       .filter(Boolean)
       .join('\n'),
     again,
+  };
+  await platform.windows.untilPause();
+  if (signal.aborted) return null;
+  const answer = contents.askLogin(question, signal);
+  if (answer) return await answer;
+  if (contents.window) await windows.untilInFront(contents.window, signal);
+  if (signal.aborted) return null;
+  return await platform.dialogs.login({
+    ...question,
     parent: contents.window,
     awaitedBy: forPage ? contents : null,
     signal,

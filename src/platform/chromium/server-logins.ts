@@ -6,25 +6,29 @@ import type { ServerLogin, WantedLogin } from '../../shared/guest-wire.ts';
 import type { ServerLoginRequest } from '../session.ts';
 import type { Page } from './page.ts';
 
-type Asked = { signal: AbortSignal; answer: Promise<ServerLogin | null> };
-
 /** The answers of one session. */
 export class SessionServerLogins {
   judge: ((request: ServerLoginRequest) => Promise<ServerLogin | null>) | null = null;
-  readonly #asked = new Map<string, Asked>();
+  /** What ends the open questions, by place. */
+  readonly #open = new Map<string, Set<(login: ServerLogin) => void>>();
 
-  /** Pages that want the same place share one prompt. If the page that opened it is gone, the next one asks again. */
+  /** Each page asks over itself. What the user answers in one counts for all that want the same place. */
   async ask(place: string, request: ServerLoginRequest): Promise<ServerLogin | null> {
-    for (let other = this.#asked.get(place); other; other = this.#asked.get(place)) {
-      const answer = await other.answer;
-      if (answer || !other.signal.aborted) return answer;
-    }
     if (!this.judge || request.signal.aborted) return null;
-    const answer = this.judge(request)
-      .catch(() => null)
-      .finally(() => this.#asked.delete(place));
-    this.#asked.set(place, { signal: request.signal, answer });
-    return answer;
+    const elsewhere = Promise.withResolvers<ServerLogin>();
+    const isAnswered = new AbortController();
+    const end = (login: ServerLogin) => {
+      elsewhere.resolve(login);
+      isAnswered.abort();
+    };
+    const open = this.#open.get(place) ?? new Set();
+    this.#open.set(place, open.add(end));
+    const signal = AbortSignal.any([request.signal, isAnswered.signal]);
+    const login = await Promise.race([elsewhere.promise, this.judge({ ...request, signal }).catch(() => null)]);
+    open.delete(end);
+    if (login) for (const endOther of open) endOther(login);
+    if (open.size === 0) this.#open.delete(place);
+    return login;
   }
 }
 
@@ -66,7 +70,6 @@ export class PageServerLogins {
   #ask(place: string, wanted: WantedLogin): Promise<ServerLogin | null> {
     const { signal } = this.#stay;
     const ask = async () => {
-      await inSight(this.#page, signal);
       if (this.#declined || signal.aborted) return null;
       const again = this.#answered.has(place);
       this.#isAsking = true;
@@ -94,16 +97,4 @@ export class PageServerLogins {
       declined.touched = true;
     });
   }
-}
-
-/** A prompt covers the whole window, so it waits until its page is visible. */
-async function inSight(page: Page, signal: AbortSignal): Promise<void> {
-  while (!page.shown && !signal.aborted)
-    await new Promise((resolve) => {
-      const off = page.once('shown', resolve);
-      signal.addEventListener('abort', () => {
-        off();
-        resolve(null);
-      });
-    });
 }
