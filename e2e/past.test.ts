@@ -57,8 +57,13 @@ test('sleeping, reopened, and restored tabs keep their history without loading e
   expect(visits()).toBe(4);
   await step(again, 'Forward', restored, "location.hash === '#/two'");
   await step(again, 'Back', restored, "location.hash === '#/one'");
-  await step(again, 'Back', restored, "location.search === '?sign-out'");
+  await restored.run('history.back()'); // the page's own button
+  await restored.until("location.search === '?sign-out' && document.readyState === 'complete'");
   await step(again, 'Back', restored, "document.title === 'A'");
+  await restored.run('history.forward()');
+  await restored.until("location.search === '?sign-out' && document.readyState === 'complete'");
+  await restored.run('history.go(-1)');
+  await restored.until("document.title === 'A' && document.readyState === 'complete'");
   await again.until("document.querySelector('[aria-label=Back]').disabled");
 }, 120_000);
 

@@ -39,6 +39,9 @@ export const FULL_SCREEN_KEYS = 'quib:full-screen-keys';
 /** The keyboard layout, as pairs of a key's position and its character. */
 export const KEYBOARD_LAYOUT = 'quib:keyboard-layout';
 
+/** The page's own "Back" or "Forward" (-1 or 1) may lead beyond the engine's history, whose length it adds. */
+export const STEP_BEYOND = 'quib:step-beyond';
+
 /** Whether the user has written something into the PDF file that the page is, and not saved it. */
 export const PDF_IS_CHANGED = 'quib:pdf-is-changed';
 /** The engine's own page that shows PDF files. */

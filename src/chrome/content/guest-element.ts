@@ -491,6 +491,8 @@ class ControlledGuest implements GuestView {
         return this.news('show-wish', null);
       case 'drag-came':
         return void (lastPressed() !== this && letDragPass(this.element));
+      case 'step':
+        return this.news('step-wish', value);
       case 'keyboard':
         return this.news('keyboard-wish', null);
       case 'lock-pointer':

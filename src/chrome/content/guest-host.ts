@@ -265,6 +265,9 @@ export class GuestHost {
       page.view.on('attached', () => tell('tab-page', { tabId, webContentsId: page.view.id })),
       page.view.on('attached', () => this.#threats.attached(page)),
       page.view.on('keyboard-wish', giveAgain),
+      page.view.on('step-wish', (way) =>
+        this.#leaving.leave(page, way, () => (way === 1 ? page.view.forward() : page.view.back())),
+      ),
       followPage(page, { store, history, stoppedLoading: (id) => this.#settled(id) }),
     ];
     // The page that was opened ahead of the frame may already be visible, and a cover would hide it again.

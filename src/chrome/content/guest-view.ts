@@ -39,6 +39,8 @@ export type GuestViewEvents = {
   'close-wish': [byPage: boolean];
   /** The page's tab should become active. */
   'show-wish': [];
+  /** The page wants to go back or forward to where its tab was before it slept or was restored. */
+  'step-wish': [way: 1 | -1];
   /** A key is waiting for the page to get focus. */
   'keyboard-wish': [];
   /** The page is gone; the element no longer shows anything. */

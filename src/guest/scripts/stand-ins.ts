@@ -7,6 +7,7 @@ import { tellConnections } from '../stand-ins/connections.ts';
 import { guardCredentials } from '../stand-ins/credentials.ts';
 import { takeChosenDevices } from '../stand-ins/devices.ts';
 import { takeDroppedFolders } from '../stand-ins/dropped-folders.ts';
+import { reachEarlierPages } from '../stand-ins/earlier-pages.ts';
 import { offerFloatingFilm } from '../stand-ins/floating-film.ts';
 import { tellKeyboardLayout } from '../stand-ins/keyboard-layout.ts';
 import { offerKeyboardLock } from '../stand-ins/keyboard-lock.ts';
@@ -48,6 +49,7 @@ const run: PageScripts['stand-ins'] = (door, chat) => {
   giveFramesTheirCookies();
   tellRefusedPopups(host);
   keepPopupName();
+  reachEarlierPages(host);
   showPlayers();
   showRecorders();
   takeDroppedFolders();

@@ -43,6 +43,7 @@ import { EncodedPicture, enginePictures } from './pictures.ts';
 import { hearReports } from './reports.ts';
 import { readPageScripts } from './page-scripts.ts';
 import { serveMidi } from './midi.ts';
+import { serveEarlierPages } from './earlier-pages.ts';
 import { serveKeyboardLayout } from './keyboard-layout.ts';
 import { servePermissionStates } from './permissions.ts';
 import { LetSites } from './let-sites.ts';
@@ -160,6 +161,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   servePermissionStates(channels);
   servePointerLocks(channels);
   serveKeyboardLayout(channels);
+  serveEarlierPages(channels);
   serveSecurityKeys(channels);
   servePlayerControls(channels, scriptText);
   serveMidi(channels, send);

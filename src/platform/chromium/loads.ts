@@ -248,6 +248,11 @@ export class Loads {
     return this.#expect(this.#past.step(by));
   }
 
+  /** Whether only we know the page that many steps away. `length`: of the engine's history, as the page sees it. */
+  isBeyond(by: number, length: number): boolean {
+    return this.#queue === null && this.#past.isBeyond(by, length); // otherwise, the engine may be on its way there
+  }
+
   /** Returns to the page at `url`, as if the tab had never left it. */
   undo(url: string): Step {
     return this.#expect(this.#past.undo(url));

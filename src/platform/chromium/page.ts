@@ -768,6 +768,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#step(1);
   }
 
+  /** The page itself wants to go back or forward, which the engine can't do if its history does not reach that far. */
+  stepBeyond(by: 1 | -1, length: number): void {
+    if (this.#loads.isBeyond(by, length)) this.element?.tell('step', by);
+  }
+
   /** Returns to the page at `url`, as if the tab had never left it. */
   undo(url: string): void {
     this.#take(this.#loads.undo(url));

@@ -60,6 +60,12 @@ export class TabPast {
     return { url, around: { before: all.slice(0, this.#at), after: all.slice(this.#at + 1) } };
   }
 
+  /** Whether the page that many steps away is missing in the engine's history. Another `length` than that of our copy means that it has changed. */
+  isBeyond(by: number, length: number): boolean {
+    const at = this.#current + by;
+    return length === this.#entries.length && !this.#entries[at] && this.#all()[this.#before.length + at] !== undefined;
+  }
+
   /** Returns to the page at `url`, as if the tab had never left it. */
   undo(url: string): Step {
     const all = this.#all();
