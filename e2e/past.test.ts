@@ -42,9 +42,7 @@ test('sleeping, reopened, and restored tabs keep their history without loading e
   await frame.press('Control+Shift+T');
   const reopened = await app.tab('#/two');
   expect(visits()).toBe(3);
-  await reopened.run('document.body.onclick = () => history.back(); 0');
-  await reopened.click('h1'); // as with a page's own button
-  await reopened.until("location.hash === '#/one'");
+  await step(frame, 'Back', reopened, "location.hash === '#/one'");
   await frame.until("!document.querySelector('[aria-label=Forward]').disabled");
 
   await app.stop();

@@ -50,9 +50,6 @@ export const PDF_VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai';
 export const PDF_LINK = 'quib:pdf-link';
 export type LinkKeys = { ctrlKey?: boolean; shiftKey?: boolean };
 
-/** The page's own "Back" button was pressed, and the engine knows no earlier page of the site. */
-export const GO_BACK = 'quib:go-back';
-
 /** Whether the engine may now ask for a security key on behalf of the page. */
 export const USE_SECURITY_KEY = 'quib:use-security-key';
 

@@ -2,7 +2,6 @@
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { throughDoor } from '../door.ts';
 import { offerBrowser } from '../quib-browser.ts';
-import { offerBack } from '../stand-ins/back.ts';
 import { tellConnections } from '../stand-ins/connections.ts';
 import { guardCredentials } from '../stand-ins/credentials.ts';
 import { takeChosenDevices } from '../stand-ins/devices.ts';
@@ -55,6 +54,5 @@ const run: PageScripts['stand-ins'] = (door, chat) => {
   takeDroppedFolders();
   offerBrowser(host, chat);
   followPdfLinks(host);
-  offerBack(host);
 };
 export default run;

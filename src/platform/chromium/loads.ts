@@ -48,8 +48,6 @@ export class Loads {
   /** The page itself started the newest load. */
   byPage = false;
   canGoBack = false;
-  /** The engine knows no page before this one, such as after the tab slept. */
-  #isFirst = false;
   canGoForward = false;
   /** The tab's history around the current address. */
   stacks: Stacks = {};
@@ -374,15 +372,9 @@ export class Loads {
         const isAlone = around && (await this.#host.send('Page.resetNavigationHistory').then(Boolean, () => false));
         if (isAlone && current) this.#past.arrivedAlone(current, around);
         else if (alone) this.#past.arrived(answer.entries, answer.currentIndex);
-        this.#isFirst = isAlone || answer.currentIndex === 0;
         return this.#readWay();
       }
     });
-  }
-
-  /** Whether the page's own `history.back()` does nothing, though its tab can go back. */
-  get isCutOff(): boolean {
-    return this.#isFirst && this.canGoBack;
   }
 
   #readWay(): void {

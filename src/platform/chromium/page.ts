@@ -311,9 +311,6 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   get canGoBack(): boolean {
     return this.#loads.canGoBack;
   }
-  get isCutOff(): boolean {
-    return this.#loads.isCutOff;
-  }
   get canGoForward(): boolean {
     return this.#loads.canGoForward;
   }

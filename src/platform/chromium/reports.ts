@@ -3,7 +3,6 @@ import type { GuestReports, ReportedMenu, ReportedPlace } from '../../shared/gue
 import { mouseButtonToCommand, TAKES_KEYBOARD } from '../../shared/keys.ts';
 import { LATE_KEY } from '../../shared/guest-wire.ts';
 import { readTyped, type TimedKey } from '../../shared/page-key.ts';
-import { GO_BACK } from '../../shared/page-questions.ts';
 import { pastTime, sharedTime } from '../../shared/press-time.ts';
 import type { Contents, ContextMenu } from '../contents.ts';
 import type { Point } from '../window.ts';
@@ -111,11 +110,6 @@ export function hearReports(channels: PageChannels, windows: EngineWindows, chec
   hearKeys('quib:mouse-nav', (page, _frame, button) => {
     const command = mouseButtonToCommand(button);
     if (command) page.inTurn(() => (page.window as EngineWindow | null)?.emit('app-command', command, page));
-  });
-  channels.listen(GO_BACK, { pages: 'all', pressed: true }, ({ contents }) => {
-    const page = contents as Page;
-    if (page.kind === 'guest' && page.shown && page.isCutOff)
-      (page.window as EngineWindow | null)?.emit('app-command', 'back', page);
   });
   hearKeys('quib:typed', (page, _frame, said) => {
     const typed = readTyped(said);
