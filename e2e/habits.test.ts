@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { until } from './harness/page.ts';
+import { type Point, until } from './harness/page.ts';
 
 /** Things people do without thinking, in one session. */
 test('everyday typing, address editing, zooming, and page dialogs work in one session', async () => {
@@ -63,6 +63,8 @@ test('everyday typing, address editing, zooming, and page dialogs work in one se
   // However long the text, the heading that says who is asking stays visible.
   const atTop = `(({ x, y }) => document.elementFromPoint(x + 9, y + 9)?.textContent)(document.querySelector('.page-dialog h2').getBoundingClientRect())`;
   expect(await frame.run(atTop)).toBe('alpha.test says');
+  const beside = `(({ left, bottom }) => ({ x: left + 9, y: bottom - 9 }))(document.querySelector('.page-dialog').getBoundingClientRect())`;
+  await frame.click(await frame.run<Point>(beside)); // the field keeps the keyboard
   await frame.type('Ann\n');
   await page.until("document.title === 'Said Ann'");
   // Frames from other sites can't open dialogs, even if the page is busy: the engine would crash if the frame went away in the meantime.

@@ -204,6 +204,10 @@ export function askOverPage(
       if (activeElement === document.body || activeElement === guest || !activeElement?.checkVisibility()) takeFocus();
     }),
   );
+  // A click beside the question, or on its words, focuses the question itself, which can't use any keys.
+  box.addEventListener('click', () => {
+    if (document.activeElement === box && getSelection()?.isCollapsed !== false) takeFocus();
+  });
   box.addEventListener('close', () => end(box.returnValue === 'yes' ? (field?.value ?? '') : null));
   box.addEventListener('keydown', (event) => {
     if (event.key === 'Escape' && box.matches(LOGIN)) event.stopPropagation(); // it would also stop the page, which goes on without a login
