@@ -168,7 +168,7 @@ test('sharing a page creates a draft with its own screenshot, and closing the pa
   await (await app.tab(link)).hasKeyboard();
 });
 
-test('without the service, the chat list stays and can be reloaded, and a failed removal is dropped', async () => {
+test('without the service, the chat list stays and can be reloaded, and while collapsed it still counts unread messages', async () => {
   const { app, bob, id, frame } = await start('https://alpha.test/page');
   await using _ = app;
   await expect.poll(() => frame.run<string[]>(ROWS), patient).toHaveLength(2);
@@ -192,6 +192,14 @@ test('without the service, the chat list stays and can be reloaded, and a failed
   await again.click('[aria-label="Retry loading conversations"]');
   await expect.poll(() => again.run<string[]>(ROWS), patient).toContain('Bob | Still here | 2');
   await again.until("!document.querySelector('.chat-note')");
+
+  await again.click('.chats [aria-expanded]');
+  await again.until("document.querySelector('.chats [aria-expanded]').ariaExpanded === 'false'");
+  await app.stop();
+  await say(bob, id, 'Good night');
+  await app.start();
+  const last = await app.window();
+  await expect.poll(() => last.run("document.querySelector('.chat-glyph .badge')?.innerText"), patient).toBe('3');
 });
 
 test('a slow or failing connection loses no typed text and marks unsent messages', async () => {

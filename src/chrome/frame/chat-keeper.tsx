@@ -1,7 +1,6 @@
 /** Runs an unseen page of the chat, but only as long as it has something to do. */
 
 import { Suspense, useEffect, useRef } from 'react';
-import { CHATS_SECTION, isSectionCollapsed } from '../../shared/chrome-config.ts';
 import { useAtRest } from '../state/at-rest.ts';
 import {
   chatCompanionSnapshot,
@@ -24,13 +23,8 @@ const ChatLoader = later(async () => (await import('../content/chat-loader.tsx')
 export function ChatKeeper() {
   const { complete, settled, actions, attempt, activeConversationId } = useChatCompanion();
   const isOpen = useStore(isChatOpen);
-  // A small sidebar shows only the number of unread messages, which comes with the list.
-  const isListShown = useStore(
-    (state) =>
-      loadsChats(state) &&
-      state.tabs.length > 0 &&
-      (state.ui.chatMenu || !isSectionCollapsed(state.config, CHATS_SECTION)),
-  );
+  // A collapsed section and a small sidebar show only the number of unread messages, which comes with the list.
+  const isListShown = useStore((state) => loadsChats(state) && state.tabs.length > 0);
   const isPageThere = useFirstPageThere();
   const isAtRest = useAtRest();
   const isMenuOpen = useStore(({ ui }) => ui.chatMenu);
