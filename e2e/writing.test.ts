@@ -328,6 +328,29 @@ test.each(Object.entries(SAVED_BY))(
   },
 );
 
+test('text that was copied, pasted, and saved is not offered any longer, even if the page shows something else at once', async () => {
+  const app = await sharedApp(LETTER);
+  const page = await app.tab('/letter');
+  await page.click('#note');
+  await page.type('Carson wants to see the team first');
+  await isKept(page);
+  page.crash();
+  const frame = await app.window();
+  await frame.click('.trouble.crashed button');
+  await offers(frame, 'Carson wants');
+  const again = await app.tab('/letter');
+  await frame.click('text=Copy');
+  await again.click('#text');
+  await again.press('Control+v');
+  await again.until('text.innerText.includes("Carson")');
+  await again.run(`{
+    const body = text.innerHTML;
+    text.textContent = '';
+    setInterval(() => fetch('/status?code=200', { method: 'POST', body }), 500);
+  }`);
+  await frame.until("!document.querySelector('.unsaved')");
+});
+
 test('text that the page has saved is not offered after a crash', async () => {
   const app = await sharedApp('https://alpha.test/editor');
   const page = await app.tab('/editor');

@@ -266,6 +266,12 @@ function follow(context: ShellWindowContext, page: Contents): void {
     if (before === undefined || (before === '' && letter !== latest)) return false;
     return before === (await visitorOf(page)) && page.url === url ? 'same-visit' : false;
   };
+  /** Someone may paste the text, save it, and go on before we look for it in the page. */
+  const forgetPasted = (saved: string) => {
+    const { letter, isCopied } = notices.of(context).get(tabOf(page) ?? '') ?? {};
+    if (isCopied && letter?.fields.every(({ text }) => carriesAll(saved, text)))
+      forget(context, (one) => one === letter);
+  };
   const forgetSent = (letter: Letter) => {
     const fields = letter.fields.filter(({ isAside }) => isAside);
     if (fields.length > 0) last.keep(letter, { fields });
@@ -297,7 +303,10 @@ function follow(context: ShellWindowContext, page: Contents): void {
   });
   page.on('answered', (sent) => {
     const { at, isRefused, isBeacon, text } = sent;
-    if (!isRefused && text && !isCoded(text)) uploads = [...uploads.slice(1 - MOST_SENT), sent];
+    if (!isRefused && text && !isCoded(text)) {
+      uploads = [...uploads.slice(1 - MOST_SENT), sent];
+      forgetPasted(text);
+    }
     if (isBeacon) return;
     const kind = isRefused ? 'refused' : 'taken';
     answered[kind] = Math.max(answered[kind], at);
