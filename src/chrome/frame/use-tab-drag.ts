@@ -6,6 +6,8 @@ import { dropAt, type Line, type TabSection } from './tab-lines.ts';
 
 const EXPAND_AFTER_MS = 550;
 const SCROLL_BAND = 52;
+/** Enough time to drop a tab between the first or last visible ones. */
+const SCROLL_AFTER_MS = 500;
 
 export type TabDrag = { tabId: string; target: DropTarget | null };
 
@@ -36,6 +38,8 @@ export function useTabDrag({ list, lines, expand, openMenu }: Options) {
       let pointer = { x: down.clientX, y: down.clientY };
       let target: DropTarget | null = null;
       let frame = 0;
+      /** When the pointer came to an end of the list. */
+      let atEndSince = performance.now();
 
       const preview = () => {
         const box = list.current?.getBoundingClientRect();
@@ -50,8 +54,11 @@ export function useTabDrag({ list, lines, expand, openMenu }: Options) {
         frame = requestAnimationFrame(scroll);
         const scroller = list.current?.closest('.sb-scroll');
         if (!scroller) return;
+        const step = scrollStep(scroller.getBoundingClientRect(), pointer.y);
+        if (step === 0) atEndSince = performance.now();
+        if (performance.now() - atEndSince < SCROLL_AFTER_MS) return;
         const before = scroller.scrollTop;
-        scroller.scrollTop += scrollStep(scroller.getBoundingClientRect(), pointer.y);
+        scroller.scrollTop += step;
         if (scroller.scrollTop !== before) preview();
       };
       trackPress(down.nativeEvent, {
