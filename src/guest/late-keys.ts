@@ -22,7 +22,8 @@ export function waitsForClicks(event: KeyboardEvent, key: PageKey | null): boole
   if (!key || isPassed(event)) return false;
   const pause = event.timeStamp - last;
   last = event.timeStamp;
-  if (waiting === 0 && (pause < PAUSE_MS || performance.now() - event.timeStamp < LATE_MS)) return false;
+  const isLate = pause >= PAUSE_MS && performance.now() - event.timeStamp >= LATE_MS;
+  if (waiting === 0 && !(isLate && document.hasFocus())) return false; // otherwise the focus is on its way here, and the key might miss it
   keep(event, key, false);
   down.add(key.code);
   return true;

@@ -31,4 +31,4 @@ export const pastTime = (time: number): number => (time < sharedTime() + AHEAD_M
 export const SAME_PRESS_MS = 15;
 
 /** Keys usually arrive within a few milliseconds. Later, a click that came before them may still be on its way. */
-export const LATE_MS = 100;
+export const LATE_MS = 250;
