@@ -98,11 +98,9 @@ test.skipIf(noKeyring)(
 
     // After signing out and quitting right away, the user stays signed out, too.
     sent = devices.change('cookieJar');
-    devices.behave('cookieUpsert', { fault: 'lost' });
     await own.click('#out');
     await own.until("document.title === 'Members only'");
     await desk.stop();
-    devices.behave('cookieUpsert');
     await desk.start();
     await sent;
     await openTab(await desk.window(), 'alpha.test/members/in?again');

@@ -72,7 +72,13 @@ export const logins: Record<string, Page> = {
   '/members/out': {
     about: 'Signs out there',
     respond: (exchange) =>
-      redirect(exchange, '/members', 'sid=; Max-Age=0; Path=/', 'deep=; Max-Age=0; Path=/members/deep'),
+      redirect(
+        exchange,
+        '/members',
+        'sid=; Max-Age=0; Path=/',
+        'visit=; Max-Age=0; Path=/',
+        'deep=; Max-Age=0; Path=/members/deep',
+      ),
   },
   '/forum': {
     about:
