@@ -19,6 +19,17 @@ async function offersNothing(frame: Page, page: Page): Promise<void> {
   expect(await frame.run("document.querySelector('.unsaved')?.innerText")).toBeUndefined();
 }
 const isKept = (page: Page) => page.run('new Promise((resolve) => setTimeout(resolve, 3000))'); // how long a busy browser may take to hear of the text
+async function writeIn(page: Page, field: string, words: string): Promise<void> {
+  await page.click(field);
+  await page.type(words);
+  await isKept(page);
+}
+async function reloadCrashed(app: App, page: Page): Promise<Page> {
+  page.crash();
+  const frame = await app.window();
+  await frame.click('.trouble.crashed button');
+  return frame;
+}
 
 const read = `({
   frame: frame.contentDocument.body.innerText, to: to.value, subject: subject.value, size: size.value, copy: copy.checked, note: note.value, text: text.innerText,
@@ -114,12 +125,8 @@ test.each(ENDS)(
 test('text that is offered stays until it is answered, on all pages of its site, and hides nothing from the user', async () => {
   const app = await sharedApp(LETTER);
   const page = await app.tab('/letter');
-  await page.click('#note');
-  await page.type('Ann pays late');
-  await isKept(page);
-  page.crash();
-  const frame = await app.window();
-  await frame.click('.trouble.crashed button');
+  await writeIn(page, '#note', 'Ann pays late');
+  const frame = await reloadCrashed(app, page);
   await offers(frame, 'Ann pays late');
   const again = await app.tab('/letter');
   const canRestore = (can: boolean) => frame.until(`${NOTICE}.innerText.includes('Restore') === ${can}`);
@@ -153,24 +160,18 @@ test('rich text that was left is offered on return, and no more once the page wa
   const app = await sharedApp(LETTER);
   const frame = await app.window();
   const page = await app.tab('/letter');
-  await page.click('#text');
-  await page.type('Dear Ada, how are you?');
-  await isKept(page);
+  await writeIn(page, '#text', 'Dear Ada, how are you?');
   await page.run("location.href = '/page?title=Elsewhere'");
   await offersNothing(frame, await app.tab('Elsewhere'));
   await frame.press('Alt+ArrowLeft');
   await offers(frame, 'Dear Ada, how are you?');
   await frame.click('.unsaved [aria-label="Discard"]');
   const again = await app.tab('/letter');
-  await again.click('#text');
-  await again.type('Dear Eve, how are you?');
-  await isKept(again);
+  await writeIn(again, '#text', 'Dear Eve, how are you?');
   await again.run('location.href = location.pathname'); // such as a link to the cart, in the cart
   await offers(frame, 'Dear Eve, how are you?');
   await frame.click('.unsaved [aria-label="Discard"]');
-  await again.click('#text');
-  await again.type('Dear Ben, how are you?');
-  await isKept(again);
+  await writeIn(again, '#text', 'Dear Ben, how are you?');
   await frame.press('F5');
   await frame.click('text=Reload');
   await again.until("text.innerText === '' && document.readyState === 'complete'");
@@ -181,9 +182,7 @@ test('a letter that was sent without a network is offered once there is one', as
   const app = await sharedApp(LETTER);
   const frame = await app.window();
   const page = await app.tab('/letter');
-  await page.click('#note');
-  await page.type('Dear Ada, how are you?');
-  await isKept(page);
+  await writeIn(page, '#note', 'Dear Ada, how are you?');
   const fails = (path: string) => frame.until(`document.querySelector('.trouble')?.innerText.includes('${path}')`);
   app.sites.away = true;
   try {
@@ -202,9 +201,7 @@ test('a letter that was sent again once there was a network is not offered', asy
   const app = await sharedApp(LETTER);
   const frame = await app.window();
   const page = await app.tab('/letter');
-  await page.click('#note');
-  await page.type('Dear Ada, how are you?');
-  await isKept(page);
+  await writeIn(page, '#note', 'Dear Ada, how are you?');
   app.sites.away = true;
   try {
     await page.click('text=Send');
@@ -318,9 +315,7 @@ test.each(Object.entries(SAVED_BY))(
     const app = await sharedApp(LETTER);
     const frame = await app.window();
     const page = await app.tab('/letter');
-    await page.click('#text');
-    await page.type('Dear Ada, how are you?');
-    await isKept(page);
+    await writeIn(page, '#text', 'Dear Ada, how are you?');
     await page.run(`void (async () => { ${save}; location.href = '/page?title=Thanks'; })()`);
     await offersNothing(frame, await app.tab('Thanks'));
     await frame.press('Alt+ArrowLeft');
@@ -331,12 +326,8 @@ test.each(Object.entries(SAVED_BY))(
 test('text that was copied, pasted, and saved is not offered any longer, even if the page shows something else at once', async () => {
   const app = await sharedApp(LETTER);
   const page = await app.tab('/letter');
-  await page.click('#note');
-  await page.type('Carson wants to see the team first');
-  await isKept(page);
-  page.crash();
-  const frame = await app.window();
-  await frame.click('.trouble.crashed button');
+  await writeIn(page, '#note', 'Carson wants to see the team first');
+  const frame = await reloadCrashed(app, page);
   await offers(frame, 'Carson wants');
   const again = await app.tab('/letter');
   await frame.click('text=Copy');
@@ -359,9 +350,7 @@ test('text that the page has saved is not offered after a crash', async () => {
   await page.run("history.replaceState(null, '', '?text=Dear+Ada,+how+are+you')"); // the server has saved it
   await page.type('u');
   await isKept(page);
-  page.crash();
-  const frame = await app.window();
-  await frame.click('.trouble.crashed button');
+  const frame = await reloadCrashed(app, page);
   const again = await app.tab('/editor');
   await offersNothing(frame, again);
   await again.click('h1');
@@ -378,12 +367,8 @@ test('what was typed for one customer never gets into the record that the page s
   await page.click('#phone');
   await page.press('Control+a');
   await page.type('5 1234 1234');
-  await page.click('#note');
-  await page.type('pays late');
-  await isKept(page);
-  page.crash();
-  const frame = await app.window();
-  await frame.click('.trouble.crashed button');
+  await writeIn(page, '#note', 'pays late');
+  const frame = await reloadCrashed(app, page);
   await offers(frame, '5 1234 1234 · pays late');
   const again = await app.tab('/customers');
   const shown = () => again.run('[who.textContent, phone.value, note.value]');
@@ -409,9 +394,7 @@ test('a letter in a popup is offered in the tab below it after a crash, unless t
   };
   const write = async () => {
     const popup = await open();
-    await popup.click('#note');
-    await popup.type('Dear tax office');
-    await isKept(popup);
+    await writeIn(popup, '#note', 'Dear tax office');
     return popup;
   };
   (await write()).crash(); // and with it the page that has opened it
@@ -461,9 +444,7 @@ test.skipIf(noKeyring)(
     await offers(again, 'ada · Lamps · large · one two · Dear Ada, how are you?');
     await again.click('.unsaved [aria-label="Discard"]');
     const page = await app.tab('/letter');
-    await page.click('#note');
-    await page.type('Nobody needs this');
-    await isKept(page);
+    await writeIn(page, '#note', 'Nobody needs this');
     const exited = once(app.main, 'exit');
     await again.click('.close');
     await again.click('text=Leave');

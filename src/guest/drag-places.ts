@@ -33,14 +33,27 @@ export function reportDragPlaces(): void {
   for (const event of ['load', 'resize', 'transitionend', 'scroll']) addEventListener(event, tellSoon, true);
 }
 
-/** As the engine does: in the order of the document, a place that moves the window is added, and one that doesn't is taken out. */
-function findPlaces(): DragPlace[] {
-  const selector = [...document.styleSheets]
-    .flatMap(({ cssRules }) => [...cssRules])
+let selector = '';
+let rulesSeen = -1;
+
+/** The elements with a rule about dragging. Looking through all rules takes a while, and the page may change many times a second. */
+function readSelector(): string {
+  const sheets = [...document.styleSheets].map(({ cssRules }) => cssRules);
+  const count = sheets.reduce((sum, { length }) => sum + length, 0);
+  if (count === rulesSeen) return selector;
+  rulesSeen = count;
+  selector = sheets
+    .flatMap((rules) => [...rules])
     .flatMap((rule) =>
       rule instanceof CSSStyleRule && rule.style.getPropertyValue('app-region') ? rule.selectorText : [],
     )
     .join();
+  return selector;
+}
+
+/** As the engine does: in the order of the document, a place that moves the window is added, and one that doesn't is taken out. */
+function findPlaces(): DragPlace[] {
+  const selector = readSelector();
   if (!selector) return [];
   const [left, top] = [(outerWidth - innerWidth) / 2, (outerHeight - innerHeight) / 2]; // the engine's edge
   return [...document.querySelectorAll(selector)].flatMap((element) => {
