@@ -201,14 +201,26 @@ test('a page follows a drag that leaves it, and hears where it ends', async () =
     const { x, y } = document.querySelector('.guest-frame > controlledframe').getBoundingClientRect();
     return { x: x + 4, y: y + 300 };
   })()`);
-  await frame.drag({ x: 800, y: 400 }, below, {
-    during: () =>
-      frame.until("document.querySelector('.guest-frame > controlledframe').style.pointerEvents === 'none'"),
-  });
+  const isPassed = (passed: boolean) =>
+    frame.until(
+      `document.querySelector('.guest-frame > controlledframe').style.pointerEvents === '${passed ? 'none' : ''}'`,
+    );
+  await frame.drag({ x: 800, y: 400 }, below, { during: async () => void (await isPassed(true)) });
   await over.until("heard.at(-1) === 'mouseup 0 -1'");
   await listen(page);
   await until(async () => {
     await frame.hover(below);
     return page.run("heard.includes('mousemove 0 1')");
   }, 'the mouse in the page below');
+
+  // A photo can be dropped there, even if the engine saw only after the first moves that the drag carries one.
+  await frame.drag({ x: 800, y: 400 }, below, {
+    during: async () => {
+      await isPassed(true);
+      const data = { items: [{ mimeType: 'text/uri-list', data: 'https://alpha.test/photo' }], dragOperationsMask: 1 };
+      for (const type of ['dragEnter', 'dragOver'])
+        await frame.send('Input.dispatchDragEvent', { type, ...below, data });
+      await isPassed(false);
+    },
+  });
 });

@@ -38,6 +38,8 @@ export function watchDragsOutside(hear: (event: MouseEvent) => void, press: (eve
   };
   addEventListener('mousemove', follow, options);
   addEventListener('mouseup', follow, options);
+  // What is dragged turns out to be a picture or text, which the other page may take.
+  addEventListener('dragover', endDrag, options);
 }
 
 export function dragOutside(event: MouseEvent, element: HTMLElement): DragOutside {
