@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { HOST_WORLD } from '../src/shared/host-wire.ts';
 import { type App, startApp } from './harness/app.ts';
 import { fillAddress, noted, openTab, Page, type Point, until } from './harness/page.ts';
+import { answer } from './harness/prompts.ts';
 import type { Fields } from './harness/protocol.ts';
 import { shareApp } from './harness/shared.ts';
 
@@ -408,7 +409,8 @@ test('links in a PDF open like those of a page, in the background with Ctrl or t
   await click(0.52, { button: 'middle' });
   await frame.until(`${opened} > ${count}`);
   await click(0.73);
-  expect(await app.answer('Cancel')).toContain('Write to ada@alpha.test');
+  await frame.until("document.querySelector('.page-dialog')?.innerText.includes('Write to ada@alpha.test')");
+  await answer(frame, 'Cancel');
   await page.click(await page.run<Point>('({ x: innerWidth * 0.6, y: innerHeight * 0.4 })'));
   await page.type('Ada');
   await click(0.52, { modifiers: 2 });

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { until } from './harness/page.ts';
-import { isAskedWithin } from './harness/prompts.ts';
+import { openTab, until } from './harness/page.ts';
+import { answer } from './harness/prompts.ts';
 import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
@@ -23,31 +23,45 @@ test("mail and phone links open the user's program after a click and a prompt, a
 
   // Typing an address is not interrupted, and an Enter meant for it confirms nothing.
   const frame = await app.window();
+  const question = "document.querySelector('.page-dialog')?.innerText";
+  const reply = async (label: string) => {
+    await frame.until(question);
+    const text = await frame.run<string>(question);
+    await answer(frame, label);
+    await frame.until("!document.querySelector('.page-dialog')");
+    return text;
+  };
   await tab.click('#below');
   await frame.press('Control+l');
   await frame.until("document.activeElement.matches('.cmdk input')");
   await frame.type('p');
   await tab.run("location.href = 'mailto:ada@alpha.test'; 0");
-  expect(await isAskedWithin('aperharbour', app, frame)).toBe(false);
-  await (await app.question()).press('Enter');
-  await until(async () => (await app.questions()) === 0, 'the end of the question');
+  await frame.type('aper');
+  await frame.until(`${question}?.includes('ada')`);
+  await frame.type('harbour');
   expect([await frame.run("document.querySelector('.cmdk input').value"), opened()]).toEqual(['paperharbour', []]);
   await frame.press('Escape');
+  await reply('Cancel');
 
-  // The prompt may take the focus just before these keys: the shortcut and the address still go where they were meant to.
   await tab.click('#mail');
-  await app.question();
-  await tab.click('#phone'); // whose prompt replaces the first one
-  await until(
-    async () => (await (await app.question()).text()).includes('Call') && (await app.questions()) === 1,
-    'the second question alone',
-  );
-  const early = await app.question();
-  await early.press('Control+l');
-  for (const letter of 'dune') await early.type(letter); // each key once: within milliseconds, a second press counts as the first
-  await frame.until("document.querySelector('.cmdk input')?.value === 'dune'");
-  await frame.press('Escape');
-  await app.answer('Cancel');
+  await frame.until(`${question}?.includes('Write')`);
+  await tab.click('#phone'); // whose question replaces the first one
+  await frame.until(`${question}?.includes('Call') && document.querySelectorAll('.page-dialog').length === 1`);
+
+  // The question stays with its page: over no other tab, and gone with the next address.
+  const isOver = () => frame.run(`document.querySelector('.page-dialog')?.checkVisibility()`);
+  await openTab(frame, 'alpha.test/page?title=Beside');
+  expect(await isOver()).toBe(false);
+  await frame.press('Control+w');
+  await until(isOver, 'the question over its page');
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.type('alpha.test/page?title=Next');
+  await frame.press('Enter');
+  await tab.until("document.title === 'Next'");
+  await frame.until("!document.querySelector('.page-dialog')");
+  await tab.run("location.href = '/ways'; 0");
+  await tab.until("location.pathname === '/ways' && document.readyState === 'complete'");
   expect(opened()).toEqual([]);
 
   for (const [press, question, address] of [
@@ -56,36 +70,34 @@ test("mail and phone links open the user's program after a click and a prompt, a
     [() => tab.click('#mail', { button: 'middle' }), 'Write to', 'mailto:ada@alpha.test?subject=Hello'],
   ] as const) {
     await press();
-    expect(await app.answer(address.startsWith('tel') ? 'Open phone program' : 'Open mail program')).toContain(
-      question,
-    );
+    expect(await reply(address.startsWith('tel') ? 'Open phone program' : 'Open mail program')).toContain(question);
     await until(() => opened().at(-1) === address, address);
   }
   // Other programs are shown under their desktop names; a page that was opened for such a link may ask once without a click.
   await tab.click('#strange');
-  expect(await app.answer('OK')).toContain('No program on this computer opens “strange:” links.');
+  expect(await reply('OK')).toContain('No program on this computer opens “strange:” links.');
   writeFileSync(join(programs, 'xdg-mime'), '#!/bin/sh\necho meetings.desktop\n');
   chmodSync(join(programs, 'xdg-mime'), 0o755);
   await tab.click('#strange');
-  expect(await app.answer('Open meetings')).toContain('alpha.test has a link for it: strange:thing');
+  expect(await reply('Open meetings')).toContain('alpha.test has a link for it: strange:thing');
   await until(() => opened().at(-1) === 'strange:thing', 'the program');
   await tab.click('#led');
-  expect(await app.answer('Cancel')).toContain('strange:led');
+  expect(await reply('Cancel')).toContain('strange:led');
   await tab.until("location.pathname === '/ways' && document.readyState === 'complete'"); // not the engine's error page
   app.launch(['https://alpha.test/meeting']);
   const meeting = await app.tab('/meeting');
-  expect(await app.answer('Cancel')).toContain('Open meetings?');
+  expect(await reply('Cancel')).toContain('Open meetings?');
   await meeting.run('again()');
   app.launch(['https://alpha.test/ways?back']);
   await app.tab('?back');
   await tab.run("setTimeout(() => { location.href = 'mailto:nobody@alpha.test'; }, 5500); 0"); // long after the last click
   await new Promise((resolve) => setTimeout(resolve, 6500));
-  expect([await tab.url(), await app.questions(), opened().length, (await app.tabs()).length]).toEqual([
-    'https://alpha.test/ways',
-    0,
-    4,
-    3,
-  ]);
+  expect([
+    await tab.url(),
+    await frame.run("document.querySelectorAll('.page-dialog').length"),
+    opened().length,
+    (await app.tabs()).length,
+  ]).toEqual(['https://alpha.test/ways', 0, 4, 3]);
   rmSync(programs, { recursive: true });
 });
 

@@ -1,6 +1,6 @@
 /** Pages: the chrome page of a window, the guests in it, their popups, small windows and hidden helper pages. */
 import type { TypedWord } from '../shared/guest-reports.ts';
-import type { LoginQuestion, Sent, ServerLogin } from '../shared/guest-wire.ts';
+import type { AsideQuestions, Sent } from '../shared/guest-wire.ts';
 import type { PageScripts } from '../shared/page-scripts.ts';
 import type { Source, Unlisten } from './events.ts';
 import type { Inspection } from './inspection.ts';
@@ -263,10 +263,14 @@ export interface Contents extends Source<ContentsEvents> {
   /** Clicks like the user's mouse, at a point in the visible part of the page, in its own pixels. Also works for hidden pages. */
   click(point: Point, button?: 'left' | 'right'): Promise<void>;
   /**
-   * Asks for a server's name and password over the page, which hides the question with it. It ends when aborted. Null if the page is in a small
-   * window, which has no place for it.
+   * Asks for a server's name and password, or whether to open a program, over the page, which hides the question with it. It ends when aborted.
+   * Null if the page is in a small window, which has no place for it.
    */
-  askLogin(question: LoginQuestion, signal: AbortSignal): Promise<ServerLogin | null> | null;
+  ask<Kind extends keyof AsideQuestions>(
+    kind: Kind,
+    question: AsideQuestions[Kind]['question'],
+    signal: AbortSignal,
+  ): Promise<AsideQuestions[Kind]['answer'] | null> | null;
   capture(options?: { width?: number; rect?: Rect; format?: 'png' | 'jpeg'; quality?: number }): Promise<Picture>;
   /** What the page loaded from this address. Rejects if it did not, or no longer has it. */
   loaded(url: string): Promise<Uint8Array>;

@@ -89,6 +89,13 @@ export type WantedLogin = { origin: string; realm: string; proxy: boolean; forPa
 export type ServerLogin = { name: string; secret: string };
 /** What the user is asked then. `again`: the last answer was wrong. */
 export type LoginQuestion = { message: string; detail: string; again: boolean };
+/** Whether a link may open another program. Without a button, the user is only told something. */
+export type ProgramQuestion = { message: string; detail?: string; button?: string };
+/** Questions over a page that does not wait for the answer. */
+export type AsideQuestions = {
+  login: { question: LoginQuestion; answer: ServerLogin };
+  program: { question: ProgramQuestion; answer: true };
+};
 
 /** The mouse where the page doesn't hear of it, in the words of the engine's tools. */
 export type DragOutside = {

@@ -4,6 +4,7 @@
  */
 import { isForPages } from '../../shared/contact-address.ts';
 import {
+  type AsideQuestions,
   GUEST_PORT,
   type GuestNews,
   type GuestRequest,
@@ -13,6 +14,7 @@ import {
   type PagePlace,
   type PageRoom,
   type PageToLay,
+  type ProgramQuestion,
   type ServerLogin,
   UPLOADS_EVENT,
 } from '../../shared/guest-wire.ts';
@@ -21,7 +23,7 @@ import type { Stacks } from '../../shared/past.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import { pageBesidePopover } from '../ui/overlay/page-beside.ts';
 import { dragOutside, letDragPass, watchDragsOutside } from './drag-outside.ts';
-import { askForLogin, endLogin, waitsItself } from './page-dialog.ts';
+import { askForLogin, askForProgram, endAside, waitsItself } from './page-dialog.ts';
 import { freePointer, keepEscape, lockPointer } from './pointer-lock.ts';
 import { watchLog } from './log-flood.ts';
 import { makeElement, prepareNext, takeElement } from './next-element.ts';
@@ -59,7 +61,7 @@ declare global {
 }
 
 const UNKNOWN_SCHEME = -302;
-const LOGIN_COMMANDS: ReadonlySet<string> = new Set(['ask-login', 'end-login']);
+const QUESTION_COMMANDS: ReadonlySet<string> = new Set(['ask-login', 'ask-program', 'end-question']);
 /** Timeout for each step of halting a busy page. */
 const HALT_MS = 100;
 /**
@@ -280,7 +282,7 @@ class ControlledGuest implements GuestView {
   /** An event from the main process about this guest. */
   news(event: string, payload: unknown, state?: GuestState): void {
     // Commands need no listener, and the next one may need what this one creates. But news of the last page would close a question.
-    const isNow = event === 'command' && !LOGIN_COMMANDS.has((payload as [number, string])[1]);
+    const isNow = event === 'command' && !QUESTION_COMMANDS.has((payload as [number, string])[1]);
     if (this.#unheard && !isNow) return void this.#unheard.push([event, payload, state]);
     const { url, inPage, mainFrame, isPdf } = (payload ?? {}) as Partial<GuestViewEvents['navigate'][0]>;
     const isNewDocument = event === 'navigate' && mainFrame && !inPage;
@@ -483,8 +485,10 @@ class ControlledGuest implements GuestView {
       }
       case 'ask-login':
         return askForLogin(this.element, value as LoginQuestion);
-      case 'end-login':
-        return endLogin(this.element);
+      case 'ask-program':
+        return askForProgram(this.element, value as ProgramQuestion, (key) => this.press(key));
+      case 'end-question':
+        return endAside(this.element, value as keyof AsideQuestions);
       case 'close':
         return this.news('close-wish', false);
       case 'show':

@@ -1,9 +1,9 @@
 /**
- * A page's own "alert", "confirm" and "prompt", whether it may be left, and its server's login, drawn over that page alone: other tabs stay
- * usable.
+ * A page's own "alert", "confirm" and "prompt", whether it may be left, its server's login, and whether its link may open a program, drawn over
+ * that page alone: other tabs stay usable.
  */
 import { careFrom } from '../../shared/care.ts';
-import type { LoginQuestion, ServerLogin } from '../../shared/guest-wire.ts';
+import type { AsideQuestions, LoginQuestion, ProgramQuestion, ServerLogin } from '../../shared/guest-wire.ts';
 import { beginsText, type TimedKey } from '../../shared/page-key.ts';
 import { TextElsewhere } from '../../shared/text-elsewhere.ts';
 import { shortenSite } from '../../shared/web-address.ts';
@@ -30,6 +30,8 @@ export type PageDialog = {
   kind: string;
   /** Otherwise, it follows from the kind or names the site. */
   title?: string;
+  /** The answer that takes a click, beside Cancel. */
+  yes?: string | undefined;
   text: string;
   url: string;
   initial: string;
@@ -47,8 +49,8 @@ const OWN: Record<string, { title: string; yes: string; no: string }> = {
   resend: { title: 'Send the form again?', yes: 'Send again', no: 'Cancel' },
 };
 const LEAVING = ':is([data-kind=leave], [data-kind=reload])';
-/** The only question for which the page does not wait. It can still be left, reloaded, or closed, and may then ask about that. */
-const LOGIN = '[data-kind=login]';
+/** The questions for which the page does not wait. It can still be left, reloaded, or closed, and may then ask about that. */
+const ASIDE = ':is([data-kind=login], [data-kind=program])';
 
 /** Asks whether to leave or reload a page that has something to lose. */
 export const askToLeave = async (guest: HTMLElement, { url = '', reloads = false } = {}): Promise<boolean> =>
@@ -114,9 +116,19 @@ export async function askForLogin(
   return answer === null ? null : { name: typed(name!), secret: typed(secret!) };
 }
 
+/** Asks whether a link may open another program, or says why it can't. A hasty key press means no. */
+export const askForProgram = async (
+  guest: HTMLElement,
+  { message, detail = '', button: yes }: ProgramQuestion,
+  press: (key: TimedKey) => void,
+): Promise<true | null> => {
+  const question = { kind: 'program', title: message, text: detail, url: '', initial: '', yes, press };
+  return (await askOverPage(guest, question)) === null ? null : true;
+};
+
 /** Nobody needs the answer anymore. */
-export const endLogin = (guest: HTMLElement): void =>
-  guest.parentElement?.querySelector<HTMLDialogElement>(`:scope > .page-dialog${LOGIN}`)?.close('no');
+export const endAside = (guest: HTMLElement, kind: keyof AsideQuestions): void =>
+  guest.parentElement?.querySelector<HTMLDialogElement>(`:scope > .page-dialog[data-kind=${kind}]`)?.close('no');
 
 /**
  * Resolves to the text of a prompt, "" for a plain OK, and null for Cancel or a page that went away. `rows`: what is to be filled in, if that is
@@ -124,7 +136,7 @@ export const endLogin = (guest: HTMLElement): void =>
  */
 export function askOverPage(
   guest: HTMLElement,
-  { kind, title: ownTitle, text, url, initial, press, isAlone = false, isUnseen = false }: PageDialog,
+  { kind, title: ownTitle, yes, text, url, initial, press, isAlone = false, isUnseen = false }: PageDialog,
   rows: HTMLElement[] = [],
 ): Promise<string | null> {
   const { promise, resolve } = Promise.withResolvers<string | null>();
@@ -137,7 +149,7 @@ export function askOverPage(
   const title = document.createElement('h2');
   const site = siteName(url);
   if (site) box.dataset.site = site.domain;
-  const own = OWN[kind];
+  const own = yes ? { title: ownTitle, yes, no: 'Cancel' } : OWN[kind];
   title.textContent = ownTitle ?? own?.title ?? `${site ? shortenSite(site) : 'This page'} says`;
   const words = document.createElement('p');
   words.textContent = text;
@@ -188,7 +200,9 @@ export function askOverPage(
   };
   const gone = ({ type, detail }: Event & { detail?: string }) => {
     const isReload = type === 'new-document' && URL.parse(detail ?? '')?.origin === URL.parse(url)?.origin;
-    if (!(isUnseen && isReload)) end(null);
+    // The engine may load the page again if it can't open the link. The main process sees whether it is really left.
+    const isKept = kind === 'program' ? type === 'new-document' : isUnseen && isReload;
+    if (!isKept) end(null);
   };
   for (const name of GONE) guest.addEventListener(name, gone);
   // The palette and menus keep focus and return it when they close. A page inside a dialog is not covered by the dialog.
@@ -210,7 +224,7 @@ export function askOverPage(
   });
   box.addEventListener('close', () => end(box.returnValue === 'yes' ? (field?.value ?? '') : null));
   box.addEventListener('keydown', (event) => {
-    if (event.key === 'Escape' && box.matches(LOGIN)) event.stopPropagation(); // it would also stop the page, which goes on without a login
+    if (event.key === 'Escape' && box.matches(ASIDE)) event.stopPropagation(); // it would also stop the page, which goes on without an answer
     if (event.key === 'Escape') box.close('no');
     keepTabInside(event);
     if (!event.repeat || field) return;
@@ -268,18 +282,18 @@ function keepText(box: HTMLElement): TimedKey[] {
 
 /** What gets the keys while there is a question over a page in this place. */
 export const answerField = (place: HTMLElement): HTMLElement | null =>
-  pageField(place) ?? place.querySelector('.page-dialog .field');
+  pageField(place) ?? place.querySelector('.page-dialog :is(.field, .primary)');
 
 /** Whether a page in this place does nothing else until the question over it is answered. */
 export const waitsItself = (place: HTMLElement): boolean => pageField(place) !== null;
 const pageField = (place: HTMLElement): HTMLElement | null =>
-  place.querySelector(`.page-dialog:not(${LOGIN}) .field`) ??
-  place.querySelector(`.page-dialog:not(${LOGIN}) .primary`);
+  place.querySelector(`.page-dialog:not(${ASIDE}) .field`) ??
+  place.querySelector(`.page-dialog:not(${ASIDE}) .primary`);
 
 /** A page that asked the question itself is blocked until it is answered. */
 export const isStandingStill = (place: HTMLElement): boolean => ownQuestion(place) !== null;
 const ownQuestion = (place: HTMLElement): HTMLDialogElement | null =>
-  place.querySelector(`.page-dialog:not(${LEAVING}, ${LOGIN}, [data-kind=resend])`);
+  place.querySelector(`.page-dialog:not(${LEAVING}, ${ASIDE}, [data-kind=resend])`);
 
 /** Cancels such a question. Resolves once the page can go on. */
 export function cancelQuestion(place: HTMLElement): Promise<void> | null {

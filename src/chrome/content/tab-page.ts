@@ -114,7 +114,7 @@ export class TabPage {
    */
   get takesKeys(): boolean {
     if (this.isLeaving && !this.isAsking) return false;
-    if (this.wantsLogin) return true;
+    if (this.isAskedAside) return true;
     const hears = this.#isDrawn || answerField(this.frame) !== null; // a page may ask something before it draws anything
     return this.view.url !== '' && this.target === null && hears && !this.hangs && !threatTo(this.tabId);
   }
@@ -129,8 +129,8 @@ export class TabPage {
     return this.isLeaving && isAskedToLeave(this.frame);
   }
 
-  /** Whether the user is being asked for a login, perhaps before there is a page. */
-  get wantsLogin(): boolean {
+  /** Whether the user is being asked something for which the page does not wait, perhaps before there is a page. */
+  get isAskedAside(): boolean {
     return answerField(this.frame) !== null && !waitsItself(this.frame);
   }
 

@@ -4,6 +4,7 @@
  */
 import type { Contents } from '../../platform/index.ts';
 import { type Contact, isForPages, readContact, readOutside } from '../../shared/contact-address.ts';
+import type { ProgramQuestion } from '../../shared/guest-wire.ts';
 import { shortSiteName } from '../../shared/site-name.ts';
 import type { Shell } from '../shell/index.ts';
 
@@ -38,25 +39,37 @@ async function open(shell: Shell, page: Contents, url: string): Promise<void> {
   const isPressed = Date.now() - (presses.get(page) ?? 0) < PRESS_MS;
   if (!isPressed && !isNew) return;
   presses.set(page, 0);
-  const { dialogs, system } = shell.platform;
+  const { dialogs, system, windows } = shell.platform;
   questions.get(page)?.abort();
   const over = new AbortController();
   questions.set(page, over);
   const signal = AbortSignal.any([over.signal, page.closed]);
   using watched = new DisposableStack();
   // The engine may load the same page again, since it replaces it with an error if it can't open the link.
-  const site = originOf(page);
-  watched.defer(page.on('committed', ({ mainFrame }) => mainFrame && originOf(page) !== site && over.abort()));
-  // Don't interrupt users who have kept typing since the click: an Enter meant for the text must not confirm anything.
-  const show = (box: Parameters<typeof dialogs.messageBox>[0]) =>
-    dialogs.messageBox({ ...box, parent: page.window, manner: 'beside', signal });
-  const say = (message: string, detail: string) => show({ type: 'info', message, detail });
-  const ask = async (question: { message: string; detail?: string }, button: string) =>
-    (await show({ type: 'question', ...question, buttons: [button, 'Cancel'], defaultId: 1, cancelId: 1 })) === 0;
+  let current = page.url;
+  watched.defer(
+    page.on('committed', ({ mainFrame, sameDocument, url: next }) => {
+      if (mainFrame && sameDocument) current = next;
+      else if (mainFrame && next !== current) over.abort();
+    }),
+  );
+  const ask = async (question: ProgramQuestion) => {
+    // Don't interrupt users who have kept typing since the click: an Enter meant for the text must not confirm anything.
+    await windows.untilPause();
+    if (signal.aborted) return false;
+    const answer = page.ask('program', question, signal);
+    if (answer) return (await answer) === true;
+    const { button, ...box } = question;
+    const choice = button ? { buttons: [button, 'Cancel'], defaultId: 1, cancelId: 1 } : {};
+    const type = button ? 'question' : 'info';
+    const how = { type, parent: page.window, manner: 'beside', signal } as const;
+    return (await dialogs.messageBox({ ...box, ...choice, ...how })) === 0;
+  };
+  const say = (message: string, detail: string) => ask({ message, detail });
 
   if (contact) {
     const { message, button, missing } = words(contact);
-    if (await ask({ message }, button))
+    if (await ask({ message, button }))
       await system
         .openContact(contact.address)
         .catch(() => say(missing, 'This computer has none, or does not know which one to use.'));
@@ -68,16 +81,14 @@ async function open(shell: Shell, page: Contents, url: string): Promise<void> {
   const program = await system.programFor(scheme);
   if (signal.aborted) return;
   if (program === null)
-    return void say(
+    return void (await say(
       `No program on this computer opens “${scheme}:” links.`,
       'Install the program that the link is for, then try again.',
-    );
+    ));
   const detail = `${shortSiteName(page.url)} has a link for it: ${shorten(address)}`;
-  if (await ask({ message: `Open ${program}?`, detail }, `Open ${program}`))
+  if (await ask({ message: `Open ${program}?`, detail, button: `Open ${program}` }))
     await system.openOutside(address).catch((error: Error) => say(`${program} could not be opened.`, error.message));
 }
-
-const originOf = ({ url }: Contents): string | undefined => URL.parse(url)?.origin;
 
 const words = ({ kind, to }: Contact) =>
   kind === 'mail'

@@ -27,7 +27,7 @@ export async function askForServerLogin(
   };
   await platform.windows.untilPause();
   if (signal.aborted) return null;
-  const answer = contents.askLogin(question, signal);
+  const answer = contents.ask('login', question, signal);
   if (answer) return await answer;
   if (contents.window) await windows.untilInFront(contents.window, signal);
   if (signal.aborted) return null;

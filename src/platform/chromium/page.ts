@@ -56,7 +56,7 @@ import { RequestReports } from './request-reports.ts';
 import { Scripts } from './scripts.ts';
 import type { PartitionSession } from './session.ts';
 import type { Step } from './tab-past.ts';
-import type { DragOutside, LoginQuestion, Sent, ServerLogin } from '../../shared/guest-wire.ts';
+import type { AsideQuestions, DragOutside, Sent } from '../../shared/guest-wire.ts';
 
 export type PageOptions = {
   id: number;
@@ -1000,15 +1000,19 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#link.send('Input.dispatchMouseEvent', { ...mouse, clickCount: 1, pointerType: 'mouse' }).catch(() => {}); // the page is gone
   }
 
-  askLogin(question: LoginQuestion, signal: AbortSignal): Promise<ServerLogin | null> | null {
+  ask<Kind extends keyof AsideQuestions>(
+    kind: Kind,
+    question: AsideQuestions[Kind]['question'],
+    signal: AbortSignal,
+  ): Promise<AsideQuestions[Kind]['answer'] | null> | null {
     const { element } = this;
     if (!element?.draw) return null;
     const ask = async () => {
       await this.#loads.told(); // otherwise, news of the previous page would close the question
       if (signal.aborted) return null;
-      const end = () => element.tell('end-login');
+      const end = () => element.tell('end-question', kind);
       signal.addEventListener('abort', end);
-      const answer = element.ask('ask-login', question) as Promise<ServerLogin | null>;
+      const answer = element.ask(`ask-${kind}`, question) as Promise<AsideQuestions[Kind]['answer'] | null>;
       return await answer.finally(() => signal.removeEventListener('abort', end));
     };
     return ask();

@@ -140,7 +140,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   edit = cannotYet('edit');
   insertText = cannotYet('type');
   click = cannotYet('click');
-  askLogin = () => null;
+  ask = () => null;
   capture = cannotYet('draw');
   loaded = cannotYet('load files');
   print = cannotYet('print');

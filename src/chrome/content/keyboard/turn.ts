@@ -81,7 +81,7 @@ export class KeyboardTurn {
    */
   give(page: TabPage, { isFirst = false } = {}): void {
     if (this.isBelowReader(page)) return coverRef.current?.takeKeyboard(); // or the reader takes the keys once it is drawn
-    if (page.isAsking || page.wantsLogin) return page.focus();
+    if (page.isAsking || page.isAskedAside) return page.focus();
     const wayBack = threatTo(page.tabId) && cardButton(page.tabId);
     if (wayBack || (page.takesKeys && page.isReplaced)) {
       this.#coming?.keys.stop();
