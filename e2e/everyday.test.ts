@@ -411,6 +411,11 @@ test('links in a PDF open like those of a page, in the background with Ctrl or t
   await click(0.73);
   await frame.until("document.querySelector('.page-dialog')?.innerText.includes('Write to ada@alpha.test')");
   await answer(frame, 'Cancel');
+  const tabs = await app.tabs();
+  await click(0.52, { button: 'right' });
+  await frame.click('text=Copy Link Address');
+  await frame.until("navigator.clipboard.readText().then((text) => text === 'https://beta.test/page?title=Linked')");
+  expect(await app.tabs()).toEqual(tabs);
   await page.click(await page.run<Point>('({ x: innerWidth * 0.6, y: innerHeight * 0.4 })'));
   await page.type('Ada');
   await click(0.52, { modifiers: 2 });

@@ -13,7 +13,11 @@ export function followPdfLinks(host: PageHost): void {
   void customElements.whenDefined('pdf-viewer').then(() => {
     const viewer = document.querySelector<Viewer>('pdf-viewer');
     if (!viewer) return;
-    const open = (keys: LinkKeys) => (url: string) => host.send(PDF_LINK, url, keys, viewer.formFieldFocus_ === 'text');
+    const { dataset } = document.documentElement;
+    const open = (keys: LinkKeys) => (url: string) => {
+      if (dataset.link === undefined) host.send(PDF_LINK, url, keys, viewer.formFieldFocus_ === 'text');
+      else dataset.link = url; // wanted for a menu (pdf-viewer.ts)
+    };
     const opener: Opener = {
       navigateInCurrentTab: open({}),
       navigateInNewTab: open({ ctrlKey: true }),

@@ -177,6 +177,29 @@ const READING = `(() => {
     });
   })()`;
 
+/**
+ * The address of the link that the user has just right-clicked, or "". The engine tells it only when the link is followed, so `click` does that
+ * with the middle button, and the viewer keeps the address instead (pdf-links.ts). With something selected, a field in use, or a pen in hand,
+ * such a click would do more than that, so there is no answer.
+ */
+export async function linkInPdf(frames: Send[], click: () => Promise<void>): Promise<string> {
+  const isFree = await askPdf(
+    frames,
+    `viewer.annotationMode_ === 'off' && viewer.formFieldFocus_ !== 'text' && !(${SELECTED}) &&
+      (document.documentElement.dataset.link = '') === '' || null`,
+  );
+  if (!isFree) return '';
+  await click();
+  return (await askPdf<string>(frames, `(${SELECTED}, ${TAKE_LINK})`)) ?? '';
+}
+
+const SELECTED = '(await viewer.currentController.getSelectedText()).selectedText';
+const TAKE_LINK = `(({ dataset }) => {
+    const { link } = dataset;
+    delete dataset.link;
+    return link || null; // the page may show several files
+  })(document.documentElement)`;
+
 async function answerOfOne<Answer>(frames: Send[], expression: string): Promise<Answer | null> {
   const answers = await evaluateIn(frames, expression);
   return (answers.find((answer) => answer != null) as Answer | undefined) ?? null;

@@ -3,6 +3,7 @@ import type { GuestReports, ReportedMenu, ReportedPlace } from '../../shared/gue
 import { mouseButtonToCommand, TAKES_KEYBOARD } from '../../shared/keys.ts';
 import { LATE_KEY } from '../../shared/guest-wire.ts';
 import { readTyped, type TimedKey } from '../../shared/page-key.ts';
+import { PDF_VIEWER } from '../../shared/page-questions.ts';
 import { pastTime, sharedTime } from '../../shared/press-time.ts';
 import type { Contents, ContextMenu } from '../contents.ts';
 import type { Point } from '../window.ts';
@@ -216,9 +217,12 @@ export const replaceWord = (page: Page, word: string): void =>
 
 async function complete(page: Page, frame: FrameRecord, menu: ReportedMenu): Promise<ContextMenu> {
   const { canCopy, onScreen: _, ...rest } = menu;
+  const point = await placeIn(page, menu);
+  const isInPdf = menu.srcURL.startsWith(PDF_VIEWER) && menu.menuSourceType === 'mouse';
   return {
     ...rest,
-    ...(await placeIn(page, menu)),
+    ...point,
+    ...(isInPdf && { linkURL: await page.linkInPdf(point).catch(() => '') }), // the page is gone
     pageURL: page.url,
     frameURL: frame.top ? '' : frame.url,
     editFlags: { canCut: menu.editable && canCopy, canCopy, canPaste: menu.editable },
