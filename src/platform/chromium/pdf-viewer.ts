@@ -183,22 +183,29 @@ const READING = `(() => {
  * such a click would do more than that, so there is no answer.
  */
 export async function linkInPdf(frames: Send[], click: () => Promise<void>): Promise<string> {
-  const isFree = await askPdf(
-    frames,
-    `viewer.annotationMode_ === 'off' && viewer.formFieldFocus_ !== 'text' && !(${SELECTED}) &&
-      (document.documentElement.dataset.link = '') === '' || null`,
-  );
-  if (!isFree) return '';
-  await click();
-  return (await askPdf<string>(frames, `(${SELECTED}, ${TAKE_LINK})`)) ?? '';
-}
-
-const SELECTED = '(await viewer.currentController.getSelectedText()).selectedText';
-const TAKE_LINK = `(({ dataset }) => {
+  const ask = (expression: string) =>
+    evaluateIn(
+      frames,
+      `(async () => {
+    const viewer = ${VIEWER};
+    if (!viewer) return null;
+    const { dataset } = document.documentElement;
+    const isSelected = async () => Boolean((await viewer.currentController.getSelectedText()).selectedText);
+    ${expression}
+  })()`,
+    );
+  // The page may show several files, and any of them may be the one below the mouse.
+  const areFree = await ask(`dataset.link = '';
+    const isInUse = viewer.loadProgress_ < 100 || viewer.annotationMode_ !== 'off' || viewer.formFieldFocus_ === 'text';
+    return !isInUse && !(await isSelected());`);
+  const isFree = !areFree.includes(false);
+  if (isFree) await click().catch(() => {}); // the page is gone
+  const links = await ask(`if (${isFree}) await isSelected(); // answered after the click
     const { link } = dataset;
     delete dataset.link;
-    return link || null; // the page may show several files
-  })(document.documentElement)`;
+    return link;`);
+  return String(links.find((link) => link) ?? '');
+}
 
 async function answerOfOne<Answer>(frames: Send[], expression: string): Promise<Answer | null> {
   const answers = await evaluateIn(frames, expression);

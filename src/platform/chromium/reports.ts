@@ -222,7 +222,7 @@ async function complete(page: Page, frame: FrameRecord, menu: ReportedMenu): Pro
   return {
     ...rest,
     ...point,
-    ...(isInPdf && { linkURL: await page.linkInPdf(point).catch(() => '') }), // the page is gone
+    ...(isInPdf && { linkURL: await page.linkInPdf(point) }),
     pageURL: page.url,
     frameURL: frame.top ? '' : frame.url,
     editFlags: { canCut: menu.editable && canCopy, canCopy, canPaste: menu.editable },
