@@ -11,6 +11,7 @@ import { closeTabOfPage } from '../state/closed-tabs.ts';
 import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
 import { upsertToast } from '../state/toast-model.ts';
+import { siteHasOpened } from '../ui/app-tile.ts';
 import type { GuestViewEvents } from './guest-view.ts';
 import { decideNav, type NavPolicyState, newNavPolicyState } from './navigation-policy.ts';
 import { pdfResponses } from './pdf.ts';
@@ -156,7 +157,10 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
       const name = pdfResponses.fileName(view.id); // first from the address, then from the server
       if (name && !view.title && tab()?.title !== name) rename('');
     }),
-    view.on('favicons', ([favicon]) => patch({ favicon })),
+    view.on('favicons', ([favicon]) => {
+      patch({ favicon });
+      siteHasOpened(view.url);
+    }),
     view.on('stop-loading', () => void stopped()),
     view.on('load-failed', ({ code, url, mainFrame }) => {
       if (!mainFrame || code === ABORTED) return;

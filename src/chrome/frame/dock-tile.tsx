@@ -1,7 +1,7 @@
 import { type PointerEvent, useRef } from 'react';
 import type { DockApp } from '../../shared/records.ts';
 import { useStore } from '../state/store-context.ts';
-import { appTile } from '../ui/app-tile.ts';
+import { appTile, spareIcon } from '../ui/app-tile.ts';
 import { isTouchPointer } from '../ui/drag.ts';
 import { type Load, loadText } from '../ui/metrics.ts';
 import { prettyUrl } from '../ui/omni.ts';
@@ -82,7 +82,12 @@ export function DockTile({
           if (event.detail === 0) onSelect();
         }}
       />
-      <TileIcon icon={app.icon} tile={appTile(home)} className={shownLoad ? 'loaded' : ''}>
+      <TileIcon
+        icon={app.icon}
+        spare={spareIcon(home, first)}
+        tile={appTile(home)}
+        className={shownLoad ? 'loaded' : ''}
+      >
         <TileMarks badge={badge} asleep={!live && !loading} />
         <StatusPips tabIds={tabs.map((tab) => tab.id)} />
         {shownLoad ? (

@@ -4,7 +4,7 @@ import type { DockApp } from '../../shared/records.ts';
 import { openAddress } from '../content/keyboard/opened-fields.ts';
 import { appTabId, selectApp } from '../state/app-model.ts';
 import { tabById, useDispatch, useStore } from '../state/store-context.ts';
-import { appTile } from '../ui/app-tile.ts';
+import { appTile, spareIcon } from '../ui/app-tile.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { withKeys } from '../ui/keys.ts';
 import { roveFocus } from '../ui/rove.ts';
@@ -82,6 +82,7 @@ function RailTile({ app }: { app: DockApp }) {
   const live = useStore((state) => state.tabs.some((other) => other.app === app.id && !other.hibernated));
   const loading = useStore((state) => state.tabs.some((other) => other.app === app.id && other.loading));
   const change = useDock();
+  const home = app.startUrl || tab?.url || '';
   const name = appName(app, tab ?? undefined);
   const badge = app.badge ?? 0;
   const select = () => change((dock) => selectApp(dock, app.id));
@@ -101,7 +102,7 @@ function RailTile({ app }: { app: DockApp }) {
           if (event.detail === 0) select();
         }}
       />
-      <TileIcon icon={app.icon} tile={appTile(app.startUrl || tab?.url || '')} letterSize={16}>
+      <TileIcon icon={app.icon} spare={spareIcon(home, tab)} tile={appTile(home)} letterSize={16}>
         <TileMarks badge={badge} asleep={!live && !loading} />
       </TileIcon>
     </div>

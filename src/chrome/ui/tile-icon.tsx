@@ -14,7 +14,7 @@ export function useAppIcon(icon?: string, site?: string): string | undefined {
     if (!proxied || cachedIcon(icon)) return;
     let shown = true;
     void fetchIcon(icon, site).then((data) => {
-      if (shown && data) setLoaded({ icon, data });
+      if (shown) setLoaded({ icon, data });
     });
     return () => {
       shown = false;
@@ -25,12 +25,23 @@ export function useAppIcon(icon?: string, site?: string): string | undefined {
   return (cachedIcon(icon) ?? (loaded?.icon === icon ? loaded.data : null)) || rememberedIcon(icon);
 }
 
-type TileIconProps = { icon?: string; tile: Tile; letterSize?: number; className?: string; children?: ReactNode };
+type TileIconProps = {
+  icon?: string;
+  /** Shown if there is no such icon. */
+  spare?: string | undefined;
+  tile: Tile;
+  letterSize?: number;
+  className?: string;
+  children?: ReactNode;
+};
 
-export function TileIcon({ icon, tile, letterSize = 18, className = '', children }: TileIconProps) {
-  const source = useAppIcon(icon, tile.site);
-  const [broken, setBroken] = useState<string | null>(null);
-  const shown = source && source !== broken ? source : tile.brand ? BRAND_ICON : null;
+export function TileIcon({ icon: wanted, spare, tile, letterSize = 18, className = '', children }: TileIconProps) {
+  const [broken, setBroken] = useState<string[]>([]);
+  const own = useAppIcon(wanted, tile.site);
+  const isMissing = !wanted || (own ? broken.includes(own) : cachedIcon(wanted) === null);
+  const other = useAppIcon(isMissing ? spare : undefined, tile.site);
+  const [icon, source] = isMissing ? [spare, other] : [wanted, own];
+  const shown = source && !broken.includes(source) ? source : tile.brand ? BRAND_ICON : null;
   return (
     <span className={`tile-icon ${className}`} style={shown ? undefined : { background: tile.color }}>
       {shown ? (
@@ -41,7 +52,7 @@ export function TileIcon({ icon, tile, letterSize = 18, className = '', children
             draggable={false}
             decoding="async"
             data-icon={source === shown && source !== icon ? icon : undefined}
-            onError={() => setBroken(shown)}
+            onError={() => setBroken([...broken, shown])}
           />
         </span>
       ) : (

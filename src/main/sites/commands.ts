@@ -1,5 +1,7 @@
 /** The catalogue of web apps, icons from other sites, and clearing what one site has stored. */
 import { OWN_WORLD, type Session } from '../../platform/index.ts';
+import { NO_PAGE } from '../../shared/bridge/sites.ts';
+import { mayBeIcon } from '../../shared/icon-type.ts';
 import type { CatalogSite } from '../../shared/records.ts';
 import type { Trust } from '../../shared/settings.ts';
 import { http } from '../base/http.ts';
@@ -46,32 +48,42 @@ async function sitesCatalog({ settings }: Shell): Promise<CatalogSite[]> {
   }
 }
 
+type Icon = string | typeof NO_PAGE | null;
+
 /**
  * How many icons are cached. Each is requested once for its own site and once for all others, whatever the result. Over a long day, the
  * oldest are dropped.
  */
 const KEPT_ICONS = 1000;
-const icons = new Map<string, Promise<string | null>>();
+const cached = new WeakMap<Session, Map<string, Promise<Icon>>>();
 
-function fetchIcon(url: string, site: string, trust: Trust, session: Session): Promise<string | null> {
+function fetchIcon(url: string, site: string, trust: Trust, session: Session): Promise<Icon> {
   const { origin } = new URL(url);
   const isOwn = URL.parse(site)?.origin === origin;
   const key = `${isOwn} ${url}`;
+  const icons = cached.get(session) ?? new Map<string, Promise<Icon>>();
+  cached.set(session, icons);
   const known = icons.get(key);
   if (known) return known;
   const icon = httpForPage(url, site, trust, { timeoutMs: TIMEOUT_MS, maxBytes: MAX_ICON_BYTES })
-    .then(({ ok, headers, body }) => {
-      const type = (headers['content-type'] ?? '').split(';')[0]!.trim();
-      return ok && /^image\//i.test(type) && body.length > 0 ? `data:${type};base64,${body.toString('base64')}` : null;
-    })
-    .catch(() => (isOwn ? fromPage(url, origin, session) : null));
+    .catch(() => null)
+    .then((reply) => {
+      const type = (reply?.headers['content-type'] ?? '').split(';')[0]!.trim();
+      if (reply?.ok && reply.body.length > 0 && mayBeIcon(type))
+        return `data:${type};base64,${reply.body.toString('base64')}`;
+      return isOwn && reply?.status !== 404 ? fromPage(url, origin, session) : null;
+    });
   icons.set(key, icon);
+  void icon.then((answer) => answer === NO_PAGE && icons.delete(key)); // it is requested again once there is a page
   if (icons.size > KEPT_ICONS) icons.delete(icons.keys().next().value!);
   return icon;
 }
 
-/** Only the engine knows the authorities that the user's company has set up, and the certificates that the user accepts. */
-async function fromPage(url: string, origin: string, session: Session): Promise<string | null> {
+/**
+ * Only the engine knows the authorities that the user's company has set up, the certificates that the user accepts, and where the user is
+ * signed in.
+ */
+async function fromPage(url: string, origin: string, session: Session): Promise<Icon> {
   const page = session.contents().find((one) => one.kind === 'guest' && URL.parse(one.url)?.origin === origin);
-  return (await page?.call('own-icon', [url, MAX_ICON_BYTES], { world: OWN_WORLD }).catch(() => null)) ?? null;
+  return page ? page.call('own-icon', [url, MAX_ICON_BYTES], { world: OWN_WORLD }).catch(() => null) : NO_PAGE;
 }

@@ -14,10 +14,12 @@ export type PageManifest = {
   display?: string;
 };
 
+export const NO_PAGE = { ok: false, reason: 'no-page' } as const satisfies Refused;
+
 export const sitesBridge = {
   commands: {
     'sites-catalog': request<() => CatalogSite[]>({ from: everyWindow }),
-    /** A data URL. `site` is the page that uses the icon. */
+    /** A data URL. `site` is the page that uses the icon. `NO_PAGE` if it has to be open for that. */
     'fetch-icon': request<(icon: { url: string; site?: string }) => string | Refused | null>({
       from: everyWindow,
       perMinute: 240,
