@@ -14,6 +14,9 @@ import type { TabPage } from './tab-page.ts';
 
 type Pages = { store: ChromeStore; keyboard: KeyboardTurn; of(tabId: string): TabPage | undefined };
 
+/** How long a page may take to respond before others are asked first. */
+const PROMPT_MS = 300;
+
 export class Leaving {
   readonly #pages: Pages;
 
@@ -48,7 +51,7 @@ export class Leaving {
     });
     if (pages.length === 0) return null;
     return (async () => {
-      for (const { page, given } of pages) {
+      for (const { page, given } of await busyLast(pages)) {
         await given;
         if (!(await page.mayEnd(() => show(page), end))) return false;
       }
@@ -82,4 +85,12 @@ export class Leaving {
       return [];
     })();
   }
+}
+
+/** A busy page takes seconds to say what it would lose. Meanwhile, the user can decide about the others. */
+async function busyLast<Asked extends { page: TabPage }>(pages: Asked[]): Promise<Asked[]> {
+  if (pages.length === 1) return pages;
+  const late = new Promise<false>((resolve) => setTimeout(resolve, PROMPT_MS, false));
+  const arePrompt = await Promise.all(pages.map(({ page }) => Promise.race([page.responds(), late])));
+  return [...pages.filter((_, at) => arePrompt[at]), ...pages.filter((_, at) => !arePrompt[at])];
 }

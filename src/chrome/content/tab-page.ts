@@ -248,6 +248,12 @@ export class TabPage {
     return Promise.race([this.view.run(script).catch(() => null), late]);
   }
 
+  /** Resolves once the page and everything over it respond. */
+  async responds(): Promise<true> {
+    await Promise.all(this.#views().map((view) => view.answers()));
+    return true;
+  }
+
   /** False if something would be lost and the user stays. `show` brings the page into view. */
   async mayEnd(show: () => void, end: End = 'tab'): Promise<boolean> {
     for (const view of this.#views()) {
