@@ -30,15 +30,20 @@ test('no keys are lost during navigation, a dialog opened from a menu has focus,
 
   await last.click('h1');
   await last.run(`document.body.insertAdjacentHTML('beforeend', '<iframe src="https://beta.test/page"></iframe>' +
-      '<iframe src="https://docs.alpha.test/page"></iframe><iframe sandbox srcdoc="Dear Ada"></iframe>');
+      '<iframe src="https://docs.alpha.test/page"></iframe><iframe sandbox srcdoc="Dear Ada"></iframe>' +
+      '<img loading="lazy" src="/icon.svg" style="display: block; margin-top: 90000px">');
     addEventListener('beforeprint', () => {
       const seen = [...document.querySelectorAll('iframe')].filter((inner) => inner.checkVisibility({ visibilityProperty: true }));
-      document.title = 'Printing ' + seen.map((inner) => inner.contentDocument?.body.innerText ?? new URL(inner.src).host);
+      document.title = 'Printing ' + seen.map((inner) => inner.contentDocument?.body.innerText ?? new URL(inner.src).host) +
+        (document.images[0].complete ? ' and a picture' : '');
     });
     Promise.all([...document.querySelectorAll('iframe')].map((inner) => new Promise((loaded) => inner.onload = () => loaded(0))))`);
   await last.press('Control+p');
   // The engine would wait forever for embedded content from another site, and for a sandboxed letter. That gets a copy.
-  await until(async () => (await frame.text()).includes('Printing docs.alpha.test,Dear Ada'), 'the print dialog');
+  await until(
+    async () => (await frame.text()).includes('Printing docs.alpha.test,Dear Ada and a picture'),
+    'the print dialog',
+  );
   expect(await app.windows()).toHaveLength(1);
 });
 

@@ -51,7 +51,7 @@ import { readResponse } from './page-response.ts';
 import type { ScriptText } from './page-scripts.ts';
 import { PassedKeys } from './passed-keys.ts';
 import { PatchTexts } from './patch-texts.ts';
-import { prepareFrames } from './printed-frames.ts';
+import { loadPictures, prepareFrames } from './printed-frames.ts';
 import { SocketTexts } from './socket-texts.ts';
 import { RequestReports } from './request-reports.ts';
 import { Scripts } from './scripts.ts';
@@ -1041,7 +1041,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   async print(): Promise<void> {
-    if (this.#frames) await prepareFrames(this.#frames, this.#scriptText).catch(() => {}); // the page is navigating
+    const [frames, scriptText] = [this.#frames, this.#scriptText];
+    if (frames) {
+      const prepared = [loadPictures(frames, scriptText), prepareFrames(frames, scriptText)];
+      await Promise.all(prepared).catch(() => {}); // the page is navigating
+    }
     this.element?.tell('print');
   }
 

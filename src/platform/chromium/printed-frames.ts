@@ -13,11 +13,26 @@ const LONGEST_MS = 3000;
 /** In bytes, for the pictures of one frame. */
 const MOST_FILES = 30_000_000;
 
+/** The engine itself only does this for pages that are not embedded. */
+export async function loadPictures(frames: Frames, scriptText: ScriptText): Promise<void> {
+  const loads = printed(frames).map(({ contextId, send }) =>
+    send('Runtime.evaluate', { contextId, expression: scriptText('late-pictures'), awaitPromise: true }),
+  );
+  await Promise.race([Promise.allSettled(loads), delay(LONGEST_MS, null, { ref: false })]);
+}
+
+/** The documents in the page's own process. */
+function printed(frames: Frames): Place[] {
+  const places = frames.places();
+  const top = places.find(({ frame }) => frame.top);
+  return places.filter(({ sessionId }) => sessionId === top?.sessionId);
+}
+
 export async function prepareFrames(frames: Frames, scriptText: ScriptText): Promise<void> {
   const places = frames.places();
   const top = places.find(({ frame }) => frame.top);
   if (!top || frames.below.size === 0) return;
-  const within = places.filter(({ sessionId }) => sessionId === top.sessionId);
+  const within = printed(frames);
   const apart = [...frames.below].filter(([, sessionId]) => sessionId !== top.sessionId).map(([frameId]) => frameId);
   const inAll = (expression: string) =>
     Promise.all(within.map(({ contextId, send }) => send('Runtime.evaluate', { contextId, expression })));
