@@ -275,29 +275,76 @@ test.each([
   expect(await page.run('text.innerText')).toBe('Dear');
 });
 
+/** As with a passkey or another site. */
+const signIn = (page: Page, name: string) =>
+  page.run(`fetch('/members/in', { method: 'POST', body: 'user=${name}' }).then(() => 0)`);
+async function go(page: Page, path: string): Promise<void> {
+  await page.run(`location.href = '${path}'`);
+  await page.until(`location.href.endsWith('${path}') && document.readyState === 'complete'`);
+}
+
 test('a letter that was left is offered to its writer after a link back, and to nobody else', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const page = await app.tab('/page');
-  const go = async (path: string, title: string) => {
-    await page.run(`location.href = '${path}'`);
-    await page.until(`document.title === '${title}' && document.readyState === 'complete'`);
-  };
-  const signIn = (name: string) =>
-    page.run(`fetch('/members/in', { method: 'POST', body: 'user=${name}' }).then(() => 0)`); // as with a passkey or another site
-  await signIn('ada');
-  await go('/members/letter', 'A letter');
+  await signIn(page, 'ada');
+  await go(page, '/members/letter');
   await page.click('#text');
   await page.press('End');
   await page.type(' Ada, how are you?');
   await isKept(page);
-  await go('/members', 'Hello ada');
-  await go('/members/letter', 'A letter');
+  await go(page, '/members');
+  await go(page, '/members/letter');
   await offers(frame, 'Dear Ada, how are you?');
-  await go('/members', 'Hello ada');
-  await signIn('ben');
-  await go('/members/letter', 'A letter');
+  await go(page, '/members');
+  await signIn(page, 'ben');
+  await go(page, '/members/letter');
   await offersNothing(frame, page);
+});
+
+const AFTER_BACK: [string, (page: Page, frame: Page) => Promise<unknown>, boolean][] = [
+  [
+    'offered when the page is left again',
+    (_page, frame) => frame.press('F5').then(() => frame.click('.page-dialog [value=no]')), // it asks, as about any typed text
+    true,
+  ],
+  [
+    'not offered once the user has deleted it',
+    async (page) => {
+      await page.click('#note');
+      await page.press('Control+a');
+      await page.press('Delete');
+    },
+    false,
+  ],
+  [
+    'not offered once it was sent',
+    (page) => page.click('text=Send').then(() => page.until("location.pathname === '/echo'")),
+    false,
+  ],
+  [
+    'not offered once the page has saved it',
+    (page) => page.run("fetch('/status?code=200', { method: 'POST', body: note.value }).then(() => 0)"),
+    false,
+  ],
+  ['not offered to someone else who has signed in', (page) => signIn(page, 'ben'), false],
+];
+test.each(AFTER_BACK)('text that is in its form again after a step back is %s', async (_what, act, isOffered) => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await signIn(page, 'ada');
+  await go(page, '/letter');
+  await writeIn(page, '#note', 'Dear Ada, how are you?');
+  await go(page, '/page?title=Elsewhere');
+  await frame.press('Alt+ArrowLeft');
+  await page.until("globalThis.note?.value === 'Dear Ada, how are you?'");
+  await isKept(page);
+  await act(page, frame);
+  await go(page, '/page?title=Elsewhere');
+  await go(page, '/letter');
+  if (isOffered) await offers(frame, 'Dear Ada, how are you?');
+  else await offersNothing(frame, page);
 });
 
 const SAVED_BY = {

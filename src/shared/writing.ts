@@ -6,7 +6,7 @@ export const WRITTEN_FIELDS = 'writing:fields';
 /**
  * `called` is the page's name for the field, and `label` what people see beside it. `text` is what they have written, for reading and copying.
  * Rich text also has its `markup`. Plain fields have a `value` that can be filled in again, and what was there `before`. `isAside`: the
- * form that the page is sending does not contain it.
+ * form that the page is sending does not contain it. `isSaved`: a server has stored it.
  */
 export type WrittenField = {
   called: string;
@@ -17,6 +17,7 @@ export type WrittenField = {
   value?: string;
   before?: string;
   isAside?: true;
+  isSaved?: true;
 };
 
 /** `at`: when the user typed last, by the clock that all documents share. `asksForLogin`: the page had a place to sign in all along. */
@@ -26,7 +27,7 @@ export type Typing = { at: number; asksForLogin: boolean };
 export type FormAnswer = 'taken' | 'refused' | 'login';
 
 /**
- * What a page has of a text that an earlier one has lost. `isThere`: it has saved the text, and shows it. `fields`: the plain fields, by
- * index, that can be filled in, or have just been.
+ * What a page has of a text that an earlier one has lost. `isThere`: it shows the text. `fields`: the plain fields, by index, that can be
+ * filled in, or have just been. If the text is there after a step through the history, the engine has filled them in, and nothing is saved.
  */
 export type Remains = { isThere: boolean; fields: number[] };

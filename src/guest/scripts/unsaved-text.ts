@@ -1,6 +1,6 @@
 /** Loaded into a page if an earlier one of its tab has lost what someone had typed there. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
-import { fitting, isThere, restore } from '../writing/unsaved.ts';
+import { fitting, isThere, restore, takeRefilled } from '../writing/unsaved.ts';
 
 const LOOK_MS = 250;
 /** How long a page may take to show its text once it can be read. */
@@ -15,13 +15,16 @@ const run: PageScripts['unsaved-text'] = async (fields, act) => {
     await delay(RESET_MS);
   }
   let found = isThere(fields, act === 'find');
-  const [{ domInteractive }] = performance.getEntriesByType('navigation') as [PerformanceNavigationTiming];
-  const isReady = () => document.readyState !== 'loading' && performance.now() - domInteractive > LATE_MS;
-  while (act === 'wait' && !found && !isReady()) {
+  const [{ domInteractive, type }] = performance.getEntriesByType('navigation') as [PerformanceNavigationTiming];
+  const isBack = type === 'back_forward'; // the engine has filled in the fields, and scripts may reset them
+  const waitMs = () => (found ? (isBack ? RESET_MS : 0) : LATE_MS);
+  const isReady = () => document.readyState !== 'loading' && performance.now() - domInteractive > waitMs();
+  while (act === 'wait' && !isReady()) {
     await delay(LOOK_MS);
     found = isThere(fields);
   }
-  return { isThere: found, fields: fitting(fields) };
+  if (act !== 'wait' || !found) return { isThere: found, fields: fitting(fields) };
+  return { isThere: true, fields: isBack ? takeRefilled(fields) : [] };
 };
 export default run;
 

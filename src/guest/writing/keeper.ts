@@ -21,6 +21,7 @@ import {
   placeOf,
   submitted,
   textOf,
+  UPLOADED,
   written,
 } from './written.ts';
 
@@ -42,7 +43,7 @@ export class Keeper {
   /** Whether the text in a place may be kept, decided when the user began to type there. */
   readonly #isKept = new WeakMap<Place, boolean>();
   readonly #isForLogin = new WeakMap<Place, boolean>();
-  #told = '[]';
+  #told = '';
   #activeAt = 0;
   #writtenAt = 0;
   /** Where the user has typed last. */
@@ -210,11 +211,15 @@ export class Keeper {
         ...(markup && { markup }),
         ...(value !== undefined && { value, before }),
         ...(sent && !hasText(sent, place) && { isAside: true }),
+        ...(isSaved(place) && { isSaved: true }),
       });
     }
     return fields;
   }
 }
+
+const isSaved = (place: Place): boolean =>
+  globalThis.quibSavedField?.(place) === true || (place.matches(UPLOADED) && globalThis.quibSavedWriting?.() === true);
 
 const order = (one: Place, other: Place): number =>
   one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1;

@@ -3,7 +3,7 @@ import type { WrittenField } from '../../shared/writing.ts';
 import { ownDocuments, setValue } from '../passwords/fields.ts';
 import { report } from '../report.ts';
 import { isInSight } from './cells.ts';
-import { allPlaces, BOX, find, valueOf } from './places.ts';
+import { allPlaces, BOX, calledOf, find, valueOf } from './places.ts';
 import { FORM_TEXT, isInStorage } from './stored.ts';
 import { type Place, textOf, written } from './written.ts';
 
@@ -71,6 +71,25 @@ export function restore(fields: WrittenField[]): number[] {
     const place = field.value === undefined ? null : find(field, all);
     return place && valueOf(place) === field.value ? index : [];
   });
+}
+
+/**
+ * Counts what the engine has filled in again after a step through the history as typed, and returns these fields. Left out are those that a
+ * server had stored, or has sent with the page.
+ */
+export function takeRefilled(fields: WrittenField[]): number[] {
+  const all = allPlaces();
+  const refilled = fields.flatMap(({ called, value, before = '', isSaved }, index) => {
+    const isRefilled = (place: Place) =>
+      calledOf(place) === called &&
+      (written().get(place) ?? valueOf(place)) === value &&
+      (place as HTMLInputElement).defaultValue !== value;
+    const places = isSaved ? [] : all.filter(isRefilled);
+    for (const place of places) written().set(place, before);
+    return places.length > 0 ? index : [];
+  });
+  if (refilled.length > 0) report('quib:written');
+  return refilled;
 }
 
 function fill(place: Place, value: string): void {

@@ -339,14 +339,15 @@ function follow(context: ShellWindowContext, page: Contents): void {
     const left = here;
     const tabId = tabOf(page) ?? '';
     const offered = notices.of(context).get(tabId)?.letter;
-    last.drop((one) => one.isLeft === true && one.tabId === tabId && one.url === left && one !== offered); // what the user leaves now takes its place
+    if (visitor || way.sendsForm)
+      last.drop((one) => one.isLeft === true && one.tabId === tabId && one.url === left && one !== offered); // what was typed or sent there now takes its place
     here = url;
     if (open && !way.isUnasked) {
       forgetTaken(open); // the user has gone on from the answer
       open = null;
     }
     const typing = typings.get(page);
-    if (letter && visitor) visitors.set(letter, visitor);
+    if (letter && visitor && !visitors.has(letter)) visitors.set(letter, visitor); // the engine may have filled it in again for someone else
     visitor = undefined;
     if (letter && isInterrupted) last.keep(letter, { isOpen: false });
     else if (letter) {
@@ -422,8 +423,9 @@ async function offer(
     if (isBack !== 'same-visit') lastOf(context).keep(letter, { isLeft: false });
     return show(context, tabId, { page, letter, canRestore: canRestore(letter, page, remains?.fields) });
   }
-  if (letter.isLeft) return; // the engine may have filled it in, and forget it again
-  lastOf(context).drop((one) => one === letter);
+  if (remains.fields.length > 0 && !lastOf(context).openIn(page))
+    lastOf(context).keep(letter, { page, isOpen: true, isLeft: false });
+  else lastOf(context).drop((one) => one === letter);
   await offer(context, page, isBack);
 }
 
