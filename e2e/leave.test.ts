@@ -315,6 +315,40 @@ test('tabs with unsaved text, a beat made without a field, a game, or an active 
   expect(await call.run('window.mark')).toBe(1);
 });
 
+test('maps, drawings, and diagrams stay awake longer than pages that were only read', async () => {
+  await using app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '8' } });
+  const titles = ['Map', 'Named', 'Sketch', 'Diagram', 'News', 'Two', 'Three', 'Four', 'Five'];
+  const frame = await startWith(
+    app,
+    titles.map((title) => ({ url: `https://alpha.test/page?title=${title}`, title })),
+  );
+  const open = async (title: string, script = '0') => {
+    await frame.click(`text=${title}`);
+    const page = await app.tab(`title=${title}`);
+    await page.run(script);
+    return page;
+  };
+  const map = await app.tab('title=Map');
+  await map.run("const map = document.querySelector('h1'); map.onclick = () => map.append('⚑'); 0");
+  await map.click('h1');
+  const ask = "onclick = () => setTimeout(() => document.body.append(prompt('Name of the place?'))); 0";
+  const named = await open('Named', ask);
+  await named.click('h1');
+  await frame.until("document.activeElement.matches('.page-dialog .field')");
+  await frame.type('Linden\n');
+  await named.until("document.body.innerText.includes('Linden')");
+  const sketch = await open('Sketch', "document.body.innerHTML = '<canvas>'; 0");
+  await sketch.click('canvas');
+  const diagram = await open('Diagram', "document.body.style.userSelect = 'none'; 0");
+  await diagram.drag('h1', { x: 200, y: 200 });
+  const news = await open('News');
+  await news.click('h1');
+  await news.drag('h1', { x: 600, y: 300 }); // selects text
+  for (const title of titles.slice(5)) await open(title);
+  const asleep = "[...document.querySelectorAll('.asleep-tab .row-title')].map((row) => row.innerText).join()";
+  await frame.until(`${asleep} === 'News'`);
+});
+
 test('framesets in use and responses to forms are never hibernated, since loading them again would show another page', async () => {
   await using app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '1' } });
   const places = { Frameset: 'frameset', Ways: 'ways', Three: 'page?title=Three', Four: 'page?title=Four' };

@@ -139,6 +139,8 @@ export type GuestRequest =
   | ['locked-input', string, LockedInput]
   /** A drag that began in the page goes on outside, or the page was pressed beside an open popover. */
   | ['drag-outside', string, DragOutside]
+  /** The user has typed an answer to a question that the page asked. */
+  | ['written', string]
   /** From then on, what the user types is meant for the page, not for the address field. */
   | ['keep-keys', string, time: number]
   /** The opposite: it is meant for a part of the frame. */

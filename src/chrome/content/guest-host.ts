@@ -436,7 +436,13 @@ export class GuestHost {
       waitsForAnswer(page.frame, page.view.url) ||
       asked.get(id) ||
       page.isAmong(atWork);
+    const drawnIn = new Set<string>();
     const holds = async (page?: TabPage) => page !== undefined && ((await page.hasWork()) || page.isFrameset());
+    const askPage = async (id: string) => {
+      const page = this.#held.get(id)?.page;
+      if (await page?.holdsDrawing()) drawnIn.add(id);
+      asked.set(id, await holds(page));
+    };
     while (true) {
       const state = store.getState();
       const evicted = tabsToEvict(
@@ -444,11 +450,11 @@ export class GuestHost {
         this.#mru,
         liveTabCap(),
         [...this.#held].filter(([id, { page }]) => isInUse(id, page)).map(([id]) => id),
+        drawnIn,
       );
       const unasked = evicted.filter((id) => !asked.has(id) && this.#held.get(id)?.page.mayObject);
       const unread = evicted.filter((id) => !read.has(id));
-      if (unasked.length > 0)
-        await Promise.all(unasked.map(async (id) => asked.set(id, await holds(this.#held.get(id)?.page))));
+      if (unasked.length > 0) await Promise.all(unasked.map(askPage));
       else if (unread.length > 0) {
         for (const id of unread) read.add(id);
         await Promise.all(unread.map((id) => this.#held.get(id)?.page.keepStorage()));

@@ -120,6 +120,8 @@ export class PageWishes {
     const asked = this.#answered.then(() => (this.rests || !this.#guest.isThere() ? null : ask()));
     this.#answered = asked;
     const answer = await asked;
+    // The page may hold the only copy, such as the name of a marker on a map.
+    if (kind === 'prompt' && answer?.trim() && answer !== initial) this.#guest.tell(['written', this.#guest.token]);
     if (isUnseen) this.#unseen--;
     else if (answer === null) dialog.cancel();
     else dialog.ok(answer);

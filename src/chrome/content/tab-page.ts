@@ -238,6 +238,11 @@ export class TabPage {
     return (await this.#read("document.body?.localName === 'frameset'")) === true;
   }
 
+  /** Whether the user has drawn or dragged something there, perhaps too little to be sure that it is work. */
+  async holdsDrawing(): Promise<boolean> {
+    return (await this.#read('quibHoldsDrawing()')) === true;
+  }
+
   /** Resolves once the tab's next page will find what this one has in `sessionStorage`, or if the page is too busy. */
   async keepStorage(): Promise<void> {
     await this.#read('quibKeepStorage()');

@@ -7,7 +7,7 @@ const tabs = ['a', 'b', 'c', 'd', 'asleep'].map(
   (id) => ({ id, hibernated: id === 'asleep', crashed: false }) as ChromeTab,
 );
 
-type Case = { max: number; mru: string[]; split: ChromeState['split']; inUse?: string[] };
+type Case = { max: number; mru: string[]; split: ChromeState['split']; inUse?: string[]; drawnIn?: string[] };
 
 test.each<[string, Case, string[]]>([
   ['a tab that was never used is evicted first', { max: 3, mru: ['a', 'b', 'd'], split: null }, ['c']],
@@ -22,9 +22,14 @@ test.each<[string, Case, string[]]>([
     { max: 3, mru: ['a', 'closed', 'b'], split: null, inUse: ['c', 'd'] },
     [],
   ],
+  [
+    'a tab that was drawn in outlasts others, but not the limit',
+    { max: 2, mru: ['a', 'b', 'c', 'd'], split: null, drawnIn: ['b', 'd'] },
+    ['c', 'd'],
+  ],
   ['no limit', { max: Number.POSITIVE_INFINITY, mru: [], split: null }, []],
-])('%s', (_, { max, mru, split, inUse }, evicted) => {
-  expect(tabsToEvict({ tabs, activeTabId: 'a', split }, mru, max, inUse)).toEqual(evicted);
+])('%s', (_, { max, mru, split, inUse, drawnIn }, evicted) => {
+  expect(tabsToEvict({ tabs, activeTabId: 'a', split }, mru, max, inUse, new Set(drawnIn))).toEqual(evicted);
 });
 
 test.each([

@@ -29,13 +29,15 @@ type Shown = Pick<ChromeState, 'tabs' | 'activeTabId' | 'split'>;
 
 /**
  * Which tabs go to sleep, least recently used first. Visible tabs and those in use always stay awake, even over the cap. So do those used
- * last: with many tabs in use, a game would otherwise be lost as soon as its player looks at another tab.
+ * last: with many tabs in use, a game would otherwise be lost as soon as its player looks at another tab. Tabs that someone has drawn in go
+ * to sleep only when no others are left.
  */
 export function tabsToEvict(
   { tabs, activeTabId, split }: Shown,
   mru: string[],
   max = DEFAULT_MAX_LIVE_TABS,
   inUse: string[] = [],
+  drawnIn: ReadonlySet<string> = new Set(),
 ): string[] {
   const live = liveTabs(tabs).map(({ id }) => id);
   const cap = Math.max(1, Math.trunc(max));
@@ -46,6 +48,6 @@ export function tabsToEvict(
   const age = (id: string) => mru.indexOf(id) + 1 || Number.POSITIVE_INFINITY;
   return live
     .filter((id) => !pinned.includes(id))
-    .sort((a, b) => (age(a) === age(b) ? 0 : age(b) - age(a)))
+    .sort((a, b) => Number(drawnIn.has(a)) - Number(drawnIn.has(b)) || (age(a) === age(b) ? 0 : age(b) - age(a)))
     .slice(0, surplus);
 }

@@ -33,6 +33,7 @@ import { suggestFromLists } from '../suggestions.ts';
 import { keepStorage } from '../tab-storage.ts';
 import { replaceTypedWords } from '../typed-word.ts';
 import { noteFiles } from '../uploads.ts';
+import { noteDrawing } from '../writing/drawn.ts';
 import { listenToEars } from '../writing/ears.ts';
 import { tellMade } from '../writing/made.ts';
 import { noteWriting, tellWriting } from '../writing/written.ts';
@@ -60,6 +61,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   tellWriting();
   listenToEars();
   tellMade();
+  noteDrawing();
   tellPlayersApproached();
   printWithoutStrangers();
   reportPrinting();

@@ -471,6 +471,8 @@ export class Guests {
         return void page.run('document.exitFullscreen()', { world: OWN_WORLD }).catch(() => {});
       case 'key':
         return page.press(message[2]);
+      case 'written':
+        return page.noteWork();
       case 'locked-input':
         return hearLockedInput(page, message[2]);
       case 'drag-outside':
