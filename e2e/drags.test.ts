@@ -168,6 +168,18 @@ test('a tab dragged to another window opens there', async () => {
   );
 });
 
+test('a tab opens while a picture is held over it, so that its page can take it', async () => {
+  await using app = await startApp({ start: false });
+  layDown(app);
+  await app.start();
+  const frame = await app.window();
+  await frame.until("document.querySelector('[data-drag-id=t10] .hit')");
+  const data = { items: [{ mimeType: 'text/uri-list', data: 'https://alpha.test/photo' }], dragOperationsMask: 1 };
+  const place = await frame.hover('[data-drag-id=t10]');
+  for (const type of ['dragEnter', 'dragOver']) await frame.send('Input.dispatchDragEvent', { type, ...place, data });
+  await frame.until("document.querySelector('[data-drag-id=t10].active')");
+});
+
 test('a page follows a drag that leaves it, and hears where it ends', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
   const frame = await app.window();

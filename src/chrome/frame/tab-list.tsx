@@ -1,6 +1,6 @@
 import { sectionMenuItems, tabMenuItems } from '#menus';
 import { Layers, Plus } from 'lucide-react';
-import { useCallback, useLayoutEffect, useMemo, useRef } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import type { ChromeTab } from '../../shared/records.ts';
 import { addTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
@@ -11,6 +11,7 @@ import { usePagePreview } from '../ui/page-preview.tsx';
 import { useFilledBefore, useListTransition } from '../ui/transitions.tsx';
 import { useDock } from '../ui/use-dock.ts';
 import { useSections } from '../ui/use-sections.ts';
+import { openWhileDragging } from './drag-opens.ts';
 import { SectionHead } from './section-head.tsx';
 import { type Line, linesHeight, SLOT, tabLines, type TabSection, tabSections } from './tab-lines.ts';
 import './side-row.css';
@@ -113,6 +114,7 @@ export function TabList() {
   const keys = useArrowKeys(list, lines, scroll);
   useFollowActive(activeTabId, lines, scroll, (key) => sections.setCollapsed(key, false));
   const drop = useWindowDrop();
+  useEffect(openWhileDragging, []);
 
   const add = (section: TabSection) => change((dock) => addTab(dock, homePage(), { group: section.group?.id ?? null }));
   const draw = (line: Line) => {
