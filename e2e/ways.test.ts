@@ -156,7 +156,7 @@ test("reloading a form's result asks before sending the form again", async () =>
   expect(sent()).toBe(3);
 });
 
-test('Back steps back inside an iframe instead of leaving the page', async () => {
+test('Back and Forward step inside an iframe before they leave the page', async () => {
   const app = await sharedApp('https://alpha.test/page?title=Before');
   const frame = await app.window();
   const tab = await app.tab('Before');
@@ -164,8 +164,14 @@ test('Back steps back inside an iframe instead of leaving the page', async () =>
   await tab.until("frames.one?.document.getElementById('within') && document.readyState === 'complete'");
   await tab.run("frames.one.document.getElementById('within').click()");
   await tab.until("frames.one.document.title === 'Within'");
-  await frame.press('Control+[');
-  await tab.until("frames.one.document.getElementById('within')");
+  const goBack = async () => {
+    await frame.press('Control+[');
+    await tab.until("frames.one.document.getElementById('within')");
+  };
+  await goBack();
+  await frame.click('[aria-label=Forward]:not(:disabled)');
+  await tab.until("frames.one.document.title === 'Within'");
+  await goBack();
   await frame.press('Control+[');
   await tab.until("document.title === 'Before'");
 });

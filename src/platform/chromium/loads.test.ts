@@ -11,6 +11,7 @@ test('a page with a rejected certificate keeps the reason', async () => {
     send: async () => ({ entries: [{ id: 1, url }], currentIndex: 0 }),
     emit: (...[name, failure]: unknown[]) => void (name === 'failed-load' && failures.push(failure)),
     retries: () => word.promise,
+    pastChanged() {},
   });
   loads.started({ url, navigationType: 'differentDocument' });
   loads.aborted(refused);
@@ -31,6 +32,7 @@ test('a load failure is never attributed to the next page, even if a busy window
     emit: (...[name, failure]: unknown[]) =>
       void (/load/.test(String(name)) && told.push(failure ? (failure as { code: number }).code : name)),
     retries: () => false,
+    pastChanged() {},
   });
   const late = () => loads.aborted({ code: -102, description: 'ERR_CONNECTION_REFUSED', url: closed, mainFrame: true });
   loads.started({ url: closed, navigationType: 'differentDocument' });
@@ -50,6 +52,7 @@ test('a form that is sent again before the site has answered is still loading, u
     send: async () => ({}),
     emit: (...[name]: unknown[]) => void (/load/.test(String(name)) && told.push(String(name))),
     retries: () => false,
+    pastChanged() {},
   });
   const aborted = () => loads.aborted({ code: -3, description: 'ERR_ABORTED', url, mainFrame: true });
   for (const _ of [1, 2]) loads.started({ url, navigationType: 'differentDocument' });
@@ -66,6 +69,7 @@ test('a page is known as the response to a form also after the user has gone bac
     send: async () => ({ entries: entries.slice(0, Math.max(2, currentIndex + 1)), currentIndex }),
     emit: () => {},
     retries: () => false,
+    pastChanged() {},
   });
   const arrive = async (index: number, navigationType = 'differentDocument') => {
     const { url } = entries[(currentIndex = index)]!;
@@ -92,6 +96,7 @@ test('a page that changes its address many times at once holds up neither its ev
     send: async () => ({ entries: addresses.map((url, id) => ({ id, url })), currentIndex: 29 }),
     emit: (...[, details]: unknown[]) => void told.push((details as { url: string }).url),
     retries: () => false,
+    pastChanged() {},
   });
   for (const address of addresses) loads.moved(address);
   expect(await loads.step(-1)).toEqual({ id: 28, url: addresses[28] });
@@ -101,7 +106,7 @@ test('a page that changes its address many times at once holds up neither its ev
 
 test('going back leads out of pages that send the user on again', async () => {
   const history = { entries: [] as { id: number; url: string }[], currentIndex: -1 };
-  const loads = new Loads({ send: async () => history, emit: () => {}, retries: () => false });
+  const loads = new Loads({ send: async () => history, emit: () => {}, retries: () => false, pastChanged() {} });
   let last = 0;
   const add = (url: string) => {
     history.entries = [...history.entries.slice(0, history.currentIndex + 1), { id: ++last, url }];

@@ -27,6 +27,8 @@ const HEAVY = 500_000;
 const HISTORY_MS = 300;
 /** A page that moves on by itself this soon after the user has gone back to it does so every time. */
 const BOUNCE_MS = 5000;
+/** How long after a frame has navigated we ask for the history. Nobody goes back sooner. */
+const FRAME_MS = 200;
 
 const PAGES = new Set(['text/html', 'application/xhtml+xml']);
 
@@ -35,6 +37,8 @@ export type LoadsHost = {
   emit<Name extends keyof ContentsEvents>(name: Name, ...details: ContentsEvents[Name]): void;
   /** Retries a refused load in another way; the first attempt is then not reported. The decision may take a moment. */
   retries(failure: LoadFailure): boolean | Promise<boolean>;
+  /** A frame in the page has added to the history, or gone back in it. */
+  pastChanged(): void;
 };
 
 export class Loads {
@@ -89,6 +93,7 @@ export class Loads {
   #alone: (Step & { address: string }) | null = null;
   /** A frame in the page has navigated since the history was read, which may have added an entry. */
   #isStale = false;
+  #looksAgain: NodeJS.Timeout | undefined;
   /** Events wait here while the history is read. */
   #queue: Promise<void> | null = null;
 
@@ -224,8 +229,24 @@ export class Loads {
     this.#begin();
   }
 
+  /** The engine tells only when asked whether that has changed the history. */
   frameMoved(): void {
     this.#isStale = true;
+    if (this.#busy) return; // most frames of a loading page change nothing
+    clearTimeout(this.#looksAgain);
+    this.#looksAgain = setTimeout(() => this.#then(() => this.#catchUp()), FRAME_MS).unref();
+  }
+
+  async #catchUp(): Promise<void> {
+    if (!this.#isStale) return;
+    const { entries, currentIndex } = await this.#host.send('Page.getNavigationHistory');
+    this.#isStale = false;
+    const before = this.#past.past;
+    this.#past.arrived(entries, currentIndex, { sameDocument: true });
+    const { past } = this.#past;
+    if (past.index === before.index && past.entries.length === before.entries.length) return;
+    this.#readWay();
+    this.#host.pastChanged();
   }
 
   /** Someone has clicked or typed in the page. */
@@ -237,11 +258,7 @@ export class Loads {
   /** The entry that many steps away. If the engine does not know the page, it must be loaded next. */
   async step(by: number): Promise<Step | null> {
     await this.#queue; // on a busy machine the current page may not be in the history yet
-    if (this.#isStale) {
-      const { entries, currentIndex } = await this.#host.send('Page.getNavigationHistory');
-      this.#isStale = false;
-      this.#past.arrived(entries, currentIndex, { sameDocument: true });
-    }
+    await this.#catchUp();
     if (by < 0) this.#wentBackAt = performance.now();
     return this.#expect(this.#past.step(by));
   }
@@ -299,6 +316,7 @@ export class Loads {
     this.#busy = false;
     this.#target = null;
     this.#takeAlone(this.#begun); // this load was stopped; one requested in the meantime has yet to start
+    if (this.#isStale) this.frameMoved();
     this.tell(() => {
       this.loading = false;
       this.#host.emit('stop-loading');

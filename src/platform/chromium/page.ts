@@ -149,6 +149,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     send: this.#link.send,
     emit: (...event) => this.emit(...event),
     retries: (failure) => this.#certificates.retries(failure),
+    pastChanged: () => this.element?.remembered(),
   });
   readonly #requests = new RequestReports(this.#link.send);
   readonly #asked = new AskedLoad(this.#link.send, this.#requests);
