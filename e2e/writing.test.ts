@@ -275,6 +275,31 @@ test.each([
   expect(await page.run('text.innerText')).toBe('Dear');
 });
 
+test('a letter that the site refused is offered after a new login, also if its writer has another name at another port of the same computer', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const [here, , there] = app.sites.hosts.map(({ plainPort }) => `http://127.0.0.1:${plainPort}`);
+  const page = await app.tab('/page');
+  const typeName = async (name: string) => {
+    await page.until("document.title === 'Members only' && document.readyState === 'complete'");
+    await page.click('#name');
+    await page.type(name);
+    await page.press('Enter');
+    await page.until(`document.title === 'Hello ${name}'`);
+  };
+  for (const [origin, name] of [[here, 'ada'] as const, [there, 'admin'] as const]) {
+    await page.run(`location.href = '${origin}/members/in'`);
+    await typeName(name);
+  }
+  await page.run(`location.href = '${here}/members/letter'`);
+  await page.until("document.title === 'A letter' && document.readyState === 'complete'");
+  await writeIn(page, '#text', ' Ada, how are you?');
+  await page.run("fetch('/members/out').then(() => 0)");
+  await page.click('#send');
+  await typeName('ada');
+  await offers(frame, 'Dear Ada, how are you?');
+});
+
 /** As with a passkey or another site. */
 const signIn = (page: Page, name: string) =>
   page.run(`fetch('/members/in', { method: 'POST', body: 'user=${name}' }).then(() => 0)`);

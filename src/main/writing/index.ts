@@ -63,6 +63,8 @@ const early = perShell(() => new Set<Contents>());
 
 const tabOf = (page: Contents): string | undefined => tabs.get(below.get(page) ?? page);
 const hostOf = (url: string): string => URL.parse(url)?.hostname ?? '';
+/** Each port may be a site of its own, as on a computer at home, with other names for the same people. */
+const serverOf = (url: string): string => URL.parse(url)?.host ?? '';
 const siteOf = (url: string): string => ownDomainOf(hostOf(url)) ?? hostOf(url);
 const membersOf = (context: ShellWindowContext, url: string): Members | undefined =>
   lastOf(context).membersOf(siteOf(url));
@@ -104,7 +106,7 @@ export const writing: Capability = {
           const member = String(name ?? '')
             .trim()
             .toLowerCase();
-          if (context && member && isLogin) lastOf(context).signedIn(hostOf(frame.url), member);
+          if (context && member && isLogin) lastOf(context).signedIn(serverOf(frame.url), member);
         }),
       );
     ends.defer(

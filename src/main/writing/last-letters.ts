@@ -6,7 +6,7 @@ import type { Contents, Secrets } from '../../platform/index.ts';
 import type { WrittenField } from '../../shared/writing.ts';
 import { createFileWriter, type FileWriter, readJson } from '../base/files.ts';
 
-/** The names under which someone has signed in to the hosts of a site. */
+/** The names under which someone has signed in to the hosts of a site, each with its port if that is not the usual one. */
 export type Members = Record<string, string>;
 
 /**
@@ -137,7 +137,7 @@ export class LastLetters {
 
   membersOf(site: string): Members | undefined {
     this.#read();
-    const found = [...this.#members].filter(([host]) => host === site || host.endsWith(`.${site}`));
+    const found = [...this.#members].filter(([host]) => `.${host.replace(/:\d+$/, '')}`.endsWith(`.${site}`));
     return found.length > 0 ? Object.fromEntries(found) : undefined;
   }
 
