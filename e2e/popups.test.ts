@@ -419,6 +419,8 @@ test('a picture that an editor shows in an empty popup can be saved, and keys wo
   }, 'the menu');
   await frame.click('text=Download Image');
   await until(() => readdirSync(app.downloads).some((name) => name.endsWith('.png')), 'the picture');
+  await frame.until("document.querySelector('[data-id=toast-downloads]')?.innerText.includes('Download complete')");
+  expect(await popup.run('document.images.length')).toBe(1); // there may be more to save
   await popup.press('Escape');
   await frame.until("!document.querySelector('.popup-frame')");
 });

@@ -254,14 +254,8 @@ export class Downloads {
     session.begin(item);
     if (item.held) return void this.#hold(guid, item, session);
     if (!item.savePath) item.cancel(); // no listener chose a destination
-    // A page opened only for the download would stay empty.
-    if (
-      !item.cancelled &&
-      contents?.url === '' &&
-      !contents.destroyed &&
-      (contents.kind === 'guest' || contents.kind === 'popup')
-    )
-      contents.close();
+    if (!item.cancelled && contents?.url === '' && (contents.kind === 'guest' || contents.kind === 'popup'))
+      void closeIfEmpty(contents);
     if (!item.cancelled && contents && /^https?:/.test(item.url)) void this.#watch(item, contents);
     this.#catchUp(guid);
   }
@@ -414,6 +408,12 @@ export class Downloads {
       list.close();
     }
   }
+}
+
+/** A page opened only for the download would stay empty. Others were filled by their opener, for example with the picture to save. */
+async function closeIfEmpty(page: Contents): Promise<void> {
+  const isFilled = await page.run('document.body?.hasChildNodes()').catch(() => false);
+  if (!isFilled && !page.destroyed) page.close();
 }
 
 function mayBeUnread({ suggestedFilename: name, url }: Fields): boolean {
