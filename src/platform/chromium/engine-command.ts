@@ -75,6 +75,7 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     // instead.
     'FedCm',
     'WebPayments',
+    'EyeDropper', // its button in color fields would do nothing, and sites would hear that the user canceled
   ];
   return [
     '--remote-debugging-pipe', // the only way to control it, closed to other programs
