@@ -458,6 +458,24 @@ test('what was typed for one customer never gets into the record that the page s
   await offers(frame, '5 1234 1234 · pays late');
 });
 
+test('a second window that opens the tab of a half-written letter leads to it for as long as it is unsaved', async () => {
+  const app = await sharedApp(LETTER);
+  const frame = await app.window();
+  const page = await app.tab('/letter');
+  await writeIn(page, '#note', 'Dear Ada, how are you?');
+  await frame.press('Control+t');
+  await page.until("document.visibilityState === 'hidden'");
+  await frame.press('Control+n');
+  const second = await app.window(1);
+  await second.click('text=alpha.test/letter');
+  await second.until(`${NOTICE}?.innerText.includes('You are writing here in another window.')`);
+  await second.click('text=Show it');
+  await page.until("document.visibilityState === 'visible' && note.value === 'Dear Ada, how are you?'");
+  expect(await frame.run("document.querySelector('.unsaved')?.innerText")).toBeUndefined();
+  await page.click('text=Send');
+  await second.until("!document.querySelector('.unsaved')");
+});
+
 test('a letter in a popup is offered in the tab below it after a crash, unless the user has discarded it', async () => {
   const app = await sharedApp('https://alpha.test/popup');
   const open = async () => {

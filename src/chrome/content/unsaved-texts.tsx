@@ -14,7 +14,7 @@ const LOOK_MS = 3000;
 const SEEN_MS = 500;
 const COPIED_MS = 2000;
 
-/** Below visible pages: what was typed there before they ended without the user's doing. */
+/** Below visible pages: what was typed there before they ended without the user's doing, or is being typed there in another window. */
 export function UnsavedTexts({ shown }: { shown: string[] }) {
   const [texts, setTexts] = useState<UnsavedText[]>([]);
   useEffect(() => vantle.onUnsavedTexts(setTexts), []);
@@ -25,7 +25,7 @@ export function UnsavedTexts({ shown }: { shown: string[] }) {
   );
 }
 
-function Notice({ tabId, words, canRestore }: UnsavedText) {
+function Notice({ tabId, words, canRestore, isElsewhere }: UnsavedText) {
   const place = useStore((state) => paneFrameCss(paneRect(state, tabId), state.split !== null));
   const [isSeen, setSeen] = useState(false);
   const bar = useRef<HTMLElement>(null);
@@ -64,7 +64,13 @@ function Notice({ tabId, words, canRestore }: UnsavedText) {
         <style>{`.content-card:not(.full) [data-tab-frame="${CSS.escape(tabId)}"] { bottom: ${height}px; border-end-start-radius: 0; border-end-end-radius: 0 }`}</style>
       ) : null}
       <p className="cut">
-        <span>What you typed may not be saved: </span>“<bdi>{words}</bdi>”
+        {isElsewhere ? (
+          'You are writing here in another window.'
+        ) : (
+          <>
+            <span>What you typed may not be saved: </span>“<bdi>{words}</bdi>”
+          </>
+        )}
       </p>
       <div>
         {canRestore ? (
@@ -72,10 +78,10 @@ function Notice({ tabId, words, canRestore }: UnsavedText) {
             Restore
           </button>
         ) : null}
-        <button type="button" className="button" onClick={copy}>
-          {copies > 0 ? 'Copied' : 'Copy'}
+        <button type="button" className="button" onClick={isElsewhere ? () => act('show') : copy}>
+          {isElsewhere ? 'Show it' : copies > 0 ? 'Copied' : 'Copy'}
         </button>
-        <IconButton label="Discard" onClick={() => act('close')}>
+        <IconButton label={isElsewhere ? 'Close' : 'Discard'} onClick={() => act('close')}>
           <X />
         </IconButton>
       </div>

@@ -15,6 +15,7 @@ import { SAME_PRESS_MS, sharedTime } from '../../shared/press-time.ts';
 import { type Typing, WRITTEN_FIELDS, type WrittenField } from '../../shared/writing.ts';
 import { dockScope } from '../dock/index.ts';
 import {
+  bringToFront,
   type Capability,
   perIdentity,
   perShell,
@@ -48,8 +49,18 @@ const visitors = new WeakMap<Letter, Promise<string>>();
 const below = new WeakMap<Contents, Contents>();
 /** When the user has typed last in each page, and whether it asked for a login all along. */
 const typings = new WeakMap<Contents, Typing>();
-/** `looksAfter`: until then, the page is left alone. `isCopied`: the user has the text, and probably pastes it. */
-type Notice = { page: Contents; letter: Letter; canRestore: boolean; looksAfter?: number; isCopied?: boolean };
+/**
+ * `looksAfter`: until then, the page is left alone. `isCopied`: the user has the text, and probably pastes it. `isElsewhere`: nothing is lost,
+ * another window has the text.
+ */
+type Notice = {
+  page: Contents;
+  letter: Letter;
+  canRestore: boolean;
+  isElsewhere: boolean;
+  looksAfter?: number;
+  isCopied?: boolean;
+};
 /** What each tab of the window offers. */
 const notices = perWindow(() => new Map<string, Notice>());
 const lastLetters = perIdentity(({ id, root, ends }, shell) => {
@@ -158,8 +169,9 @@ export const writing: Capability = {
     },
     'unsaved-text': async (context, { tabId, act }) => {
       const notice = notices.of(context).get(String(tabId));
-      if (!notice || !Object.hasOwn(ACTS, String(act))) return false;
-      await ACTS[act as UnsavedAct](context, notice);
+      const acts = notice?.isElsewhere ? ACTS_ELSEWHERE : ACTS;
+      if (!notice || !Object.hasOwn(acts, String(act))) return false;
+      await acts[act as UnsavedAct]?.(context, notice);
       return true;
     },
   },
@@ -402,13 +414,17 @@ async function offer(
     letter.isLeft
       ? isBack !== false && letter.url === page.url
       : letter.isOver === true || siteOf(letter.url) === siteOf(page.url);
-  const letter = lastOf(context)
+  const lost = lastOf(context)
     .lostBy(tabId)
     .find((one) => isFor(one) && one.awaits !== 'name' && !isOthers(context, one));
+  const isElsewhere = !lost;
+  const isAway = (letter: Letter) => letter.url === page.url && letter.page?.window !== page.window;
+  const letter = lost ?? lastOf(context).openBy(tabId).find(isAway);
   const shown = notices.of(context).get(tabId);
-  if (letter && shown?.letter === letter && shown.page === page) return; // it asks the page itself from time to time
+  if (letter && shown?.letter === letter && shown.page === page && shown.isElsewhere === isElsewhere) return; // it looks again from time to time
   show(context, tabId, null);
   if (!letter) return;
+  if (isElsewhere) return show(context, tabId, { page, letter, canRestore: false, isElsewhere });
   const { url } = page;
   const isWanted = () =>
     lastOf(context).has(letter) && letter.awaits !== 'name' && page.url === url && !notices.of(context).has(tabId);
@@ -423,7 +439,7 @@ async function offer(
   if (!isWanted() || page.destroyed || isOthers(context, letter)) return;
   if (!remains?.isThere) {
     if (isBack !== 'same-visit') lastOf(context).keep(letter, { isLeft: false });
-    return show(context, tabId, { page, letter, canRestore: canRestore(letter, page, remains?.fields) });
+    return show(context, tabId, { page, letter, isElsewhere, canRestore: canRestore(letter, page, remains?.fields) });
   }
   if (remains.fields.length > 0 && !lastOf(context).openIn(page))
     lastOf(context).keep(letter, { page, isOpen: true, isLeft: false });
@@ -435,7 +451,8 @@ async function offer(
 const canRestore = ({ url }: Letter, page: Contents, fields: number[] = []): boolean =>
   fields.length > 0 && url === page.url;
 
-const ACTS: Record<UnsavedAct, (context: ShellWindowContext, notice: Notice) => Promise<void>> = {
+type Acts = Partial<Record<UnsavedAct, (context: ShellWindowContext, notice: Notice) => Promise<void>>>;
+const ACTS: Acts = {
   async look(context, notice) {
     const { page, letter, looksAfter = 0 } = notice;
     const start = performance.now();
@@ -460,7 +477,7 @@ const ACTS: Record<UnsavedAct, (context: ShellWindowContext, notice: Notice) => 
     ) as [WrittenField[], WrittenField[]];
     if (left.some(({ text }) => text.trim())) {
       lastOf(context).keep(letter, { fields: left });
-      show(context, tabs.get(page)!, { page, letter, canRestore: false });
+      show(context, tabs.get(page)!, { page, letter, isElsewhere: false, canRestore: false });
     } else forget(context, (one) => one === letter);
 
     const after = await page.call('unsaved-text', [given, 'settle'], { world: OWN_WORLD }).catch(() => null);
@@ -475,6 +492,18 @@ const ACTS: Record<UnsavedAct, (context: ShellWindowContext, notice: Notice) => 
   },
   async close(context, { letter }) {
     forget(context, (one) => one === letter);
+  },
+};
+
+const ACTS_ELSEWHERE: Acts = {
+  look: (context, { page }) => offer(context, page),
+  async show({ shell }, { letter: { page } }) {
+    if (!page?.window) return;
+    (below.get(page) ?? page).show();
+    bringToFront(page.window, shell.env);
+  },
+  async close(context, { page }) {
+    show(context, tabs.get(page)!, null);
   },
 };
 
@@ -498,7 +527,12 @@ function show(context: ShellWindowContext, tabId: string, notice: Notice | null)
 
 function tellNotices(context: ShellWindowContext): void {
   const list = [...notices.of(context)].map(
-    ([tabId, { letter, canRestore }]): UnsavedText => ({ tabId, words: firstWords(letter.fields), canRestore }),
+    ([tabId, { letter, canRestore, isElsewhere }]): UnsavedText => ({
+      tabId,
+      words: firstWords(letter.fields),
+      canRestore,
+      isElsewhere,
+    }),
   );
   context.send('vantle:unsaved-texts', list);
 }

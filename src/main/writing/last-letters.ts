@@ -75,6 +75,11 @@ export class LastLetters {
     return this.#letters.find((letter) => letter.isOpen && letter.page === page);
   }
 
+  /** What is being typed in the tab's pages. Each window has one of its own. */
+  openBy(tabId: string): Letter[] {
+    return this.#letters.filter((letter) => letter.tabId === tabId && letter.isOpen);
+  }
+
   /** What was typed in earlier pages of the tab, newest first. */
   lostBy(tabId: string): Letter[] {
     this.#read();

@@ -25,7 +25,7 @@ test('a page that opens before the keyring is unlocked still offers what was typ
   await main.ask(window, 'tab-page', { tabId: 't1', webContentsId: page.id });
   Object.assign(secrets, { available: true });
   resolve();
-  const texts = [{ tabId: 't1', words: 'Dear Ada', canRestore: false }];
+  const texts = [{ tabId: 't1', words: 'Dear Ada', canRestore: false, isElsewhere: false }];
   await vi.waitFor(() => expect(window.contents.sent).toContainEqual(['vantle:unsaved-texts', texts]));
 });
 

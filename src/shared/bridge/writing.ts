@@ -1,10 +1,13 @@
 /** Text that was typed in pages which ended without the user's doing, and which page belongs to which tab. */
 import { everyWindow, request, state } from './declared.ts';
 
-/** `words`: the first ones of the text. `canRestore`: the tab's page has fields for some of it. */
-export type UnsavedText = { tabId: string; words: string; canRestore: boolean };
-/** "look" asks again whether the page has the text, or fields for it. */
-export type UnsavedAct = 'look' | 'restore' | 'copy' | 'close';
+/**
+ * `words`: the first ones of the text. `canRestore`: the tab's page has fields for some of it. `isElsewhere`: nothing is lost, the user is
+ * writing it in the tab's page in another window.
+ */
+export type UnsavedText = { tabId: string; words: string; canRestore: boolean; isElsewhere: boolean };
+/** "look" asks again whether the page has the text, or fields for it. "show" goes to the window where it is being written. */
+export type UnsavedAct = 'look' | 'restore' | 'copy' | 'close' | 'show';
 
 export const writingBridge = {
   commands: {
