@@ -64,6 +64,20 @@ test('datalists and spelling suggestions work with keyboard and mouse', async ()
   await page.click('textarea', { button: 'right' });
   await frame.click('text=definitely');
   await page.until(`${text} === 'definitely'`);
+  // An editor that keeps its text itself, and undoes changes that it hasn't made.
+  await page.run(`document.body.insertAdjacentHTML('beforeend', '<div contenteditable style="display: inline-block; font: 40px monospace">Is definately so</div>');
+    const editor = document.querySelector('div');
+    let kept = editor.textContent;
+    editor.onbeforeinput = (event) => {
+      event.preventDefault();
+      const [{ startOffset, endOffset }] = event.getTargetRanges();
+      kept = kept.slice(0, startOffset) + event.dataTransfer.getData('text/plain') + kept.slice(endOffset);
+      editor.textContent = kept;
+    };
+    editor.oninput = () => { editor.textContent = kept; }; 0`);
+  await page.click('div', { button: 'right' });
+  await frame.click('text=definitely');
+  await page.until("document.querySelector('div').textContent === 'Is definitely so'");
   await page.run(`${text} = 'quibnetish'; 0`);
   await page.click('textarea', { button: 'right' });
   await frame.click('text=Add to Dictionary');
