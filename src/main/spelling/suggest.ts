@@ -46,7 +46,7 @@ function suggestionsFor(text: string, most = Number.POSITIVE_INFINITY): string[]
   const word = plain(text);
   const found = new Map<string, number>();
   const note = (other: string, likely: number) => {
-    const rarity = words.get(other);
+    const rarity = words.get(other) ?? (isLongDate(other) ? 10 : undefined);
     const rank = rarity === undefined ? undefined : rarity + likely;
     if (rank !== undefined && rank < (found.get(other) ?? Number.POSITIVE_INFINITY)) found.set(other, rank);
   };
@@ -67,6 +67,9 @@ function suggestionsFor(text: string, most = Number.POSITIVE_INFINITY): string[]
     .slice(0, MOST)
     .map(([other]) => (isTitle ? other[0]!.toUpperCase() + other.slice(1) : other));
 }
+
+/** Names resemble the shorter ones: "Jane", "Augusta". */
+const isLongDate = (word: string): boolean => word.length > 6 && DATES.includes(word);
 
 const plain = (text: string): string => text.toLowerCase().replaceAll('’', "'");
 
