@@ -89,9 +89,11 @@ export class Page {
     if (typeof target !== 'string') return target;
     return await this.until<Point>(`(async () => {
       const wanted = ${JSON.stringify(target)};
-      // A preview or tooltip may show the same text, but can't be clicked.
+      // A preview or tooltip may show the same text, but can't be clicked. Neither can text that only screen readers get: whatever lies there
+      // would be clicked instead, such as the button that minimizes the window.
       const shown = (element) =>
         element.checkVisibility({ visibilityProperty: true }) &&
+        !element.closest('.sr-only') &&
         element.getBoundingClientRect().width > 0 &&
         getComputedStyle(element).pointerEvents !== 'none';
       const all = wanted.startsWith('text=')
