@@ -581,6 +581,33 @@ test('a sound file goes on where it was after a reload', async () => {
   await page.until(`performance.getEntriesByType('navigation')[0].type === 'reload' && ${isLater}`);
 });
 
+test('a talk in a page goes on where it was after its tab slept and after a step back, but not after a reload', async () => {
+  const app = await sharedApp('https://alpha.test/talks');
+  const frame = await app.window();
+  const talk = "document.querySelectorAll('audio')[1]";
+  const isLater = `${talk}?.currentTime >= 200`;
+  const page = await app.tab('/talks');
+  await page.until(`${talk}?.readyState === 4`);
+  await page.run(`${talk}.currentTime = 200`);
+  await page.until(`${isLater} && !${talk}.seeking`);
+  await noted(frame, page);
+  await openTab(frame, 'alpha.test/page?title=Other');
+  await app.tab('title=Other');
+  await frame.press('Control+Shift+H');
+  await until(async () => !(await app.tabs()).some((url) => url.includes('/talks')), 'sleep');
+  await frame.click('.tab:not(.active)');
+  const woken = await app.tab('/talks');
+  await woken.until(isLater);
+  await noted(frame, woken);
+  await woken.run("location.href = '/page?title=Next'");
+  await woken.until("document.title === 'Next'");
+  await frame.press('Alt+ArrowLeft');
+  await woken.until(isLater);
+  await woken.press('F5');
+  await woken.until(`performance.getEntriesByType('navigation')[0].type === 'reload' && ${talk}?.readyState === 4`);
+  expect(await woken.run(isLater)).toBe(false);
+});
+
 test('a keyboard shortcut opens the developer tools, unless the page uses the key itself', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const page = await app.tab('/page');

@@ -294,6 +294,10 @@ export const pages: Record<string, Page> = {
         .end(sound.subarray(Number(start ?? 0)));
     },
   },
+  '/talks': {
+    about: 'Two long recordings',
+    body: '<audio src="/sound.wav?seconds=200" controls></audio><audio src="/sound.wav?seconds=300" controls></audio>',
+  },
   '/media': {
     about: 'A tone to play, and a moving picture that can fill the screen',
     body: '<audio id="sound" src="/sound.wav" controls loop></audio><video id="film" width="320" height="180" muted playsinline></video><button id="full">Full screen</button>',

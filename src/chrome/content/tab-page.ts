@@ -15,7 +15,7 @@ import { type End, mayEnd, mayObject, minds } from './page-work.ts';
 import { cardButton, failedAddress, threatTo } from './page-trouble.ts';
 import { PageWay } from './page-way.ts';
 import { popupsIn } from './popup-frame.ts';
-import { HAS_LOST_PLACE, scrollScript } from './watch-page.ts';
+import { filmScript, HAS_LOST_PLACE, scrollScript } from './watch-page.ts';
 
 /** How long a hung page may take to report what it would lose. It must not hold up a user who wants to get rid of it. */
 const HANGING_OBJECTION_MS = 1000;
@@ -329,6 +329,7 @@ export class TabPage {
     const run = (script: string) => this.view.run(`${isHere} && ${script}`).catch(() => {});
     if (form) await run(buildClosedFormRestoreScript(form));
     if (scroll) await run(`${isEngines ? `${HAS_LOST_PLACE} && ` : ''}${scrollScript(scroll)}`);
+    if (scroll?.film) await run(filmScript(scroll.film, isEngines));
   }
 
   /**

@@ -2,7 +2,8 @@
 import { closedSafeUrl } from '../../shared/history-url.ts';
 import type { Past } from '../../shared/past.ts';
 
-export type ClosedTabScroll = { x: number; y: number };
+/** `film`: which of the page's films was played last, and how many seconds of it. */
+export type ClosedTabScroll = { x: number; y: number; film?: [position: number, seconds: number] };
 export type ClosedFormControl = { ordinal: number; kind: 'text' | 'search' | 'url' | 'textarea'; value: string };
 export type ClosedFormState = { url: string; controls: ClosedFormControl[] };
 export type ClosedTabNavigation = {
@@ -57,7 +58,8 @@ export function normalizeClosedNavigation(value: unknown): ClosedTabNavigation |
 export function normalizeClosedTabScroll(value: unknown): ClosedTabScroll | null {
   if (!isRecord(value) || !Number.isFinite(value.x) || !Number.isFinite(value.y)) return null;
   const limit = (offset: unknown) => Math.min(CLOSED_SCROLL_MAX, Math.max(0, Math.round(offset as number)));
-  return { x: limit(value.x), y: limit(value.y) };
+  const film = Array.isArray(value.film) && value.film.length === 2 && value.film.every(Number.isFinite) && value.film;
+  return { x: limit(value.x), y: limit(value.y), ...(film && { film: [limit(film[0]), limit(film[1])] }) };
 }
 
 export function normalizeClosedFormState(value: unknown, expectedUrl: string): ClosedFormState | null {

@@ -1,5 +1,5 @@
-/** How far the pages of tabs are scrolled, so that the next start shows them at the same place. */
-import type { ClosedTabScroll } from './closed-navigation.ts';
+/** How far the pages of tabs are scrolled, and their films played, so that the next start shows them at the same place. */
+import { type ClosedTabScroll, normalizeClosedTabScroll } from './closed-navigation.ts';
 import { type PageStorage, readJson, writeJson } from './storage.ts';
 import { whenLeaving } from './when-leaving.ts';
 
@@ -8,7 +8,7 @@ const MOST = 300;
 const SAVE_MS = 2000;
 
 /** The address only as a number, since an address deleted from the history must not remain anywhere. */
-type Place = [page: number, x: number, y: number];
+type Place = [page: number, x: number, y: number, ...film: number[]];
 
 export class TabPlaces {
   readonly #storage: PageStorage;
@@ -21,14 +21,14 @@ export class TabPlaces {
     whenLeaving(() => this.#save());
   }
 
-  set(tabId: string, url: string, { x, y }: ClosedTabScroll): void {
-    this.#news.set(tabId, x || y ? [numberOf(url), x, y] : null);
+  set(tabId: string, url: string, { x, y, film }: ClosedTabScroll): void {
+    this.#news.set(tabId, x || y || film ? [numberOf(url), x, y, ...(film ?? [])] : null);
     this.#saving ??= setTimeout(() => this.#save(), SAVE_MS);
   }
 
   get(tabId: string, url: string): ClosedTabScroll | null {
-    const [page, x, y] = this.#news.get(tabId) ?? this.#read()[tabId] ?? [];
-    return page === numberOf(url) ? { x: Number(x), y: Number(y) } : null;
+    const [page, x, y, ...film] = this.#news.get(tabId) ?? this.#read()[tabId] ?? [];
+    return page === numberOf(url) ? normalizeClosedTabScroll({ x, y, film }) : null;
   }
 
   /** Other windows write here too, so replace only what has changed in this one. */
