@@ -275,7 +275,7 @@ test.each([
   expect(await page.run('text.innerText')).toBe('Dear');
 });
 
-test('a letter that the site refused is offered after a new login, also if its writer has another name at another port of the same computer', async () => {
+test('a letter that the site refused is offered after a new login, also if its writer has another name at another port, or has saved a setting', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const [here, , there] = app.sites.hosts.map(({ plainPort }) => `http://127.0.0.1:${plainPort}`);
@@ -291,6 +291,15 @@ test('a letter that the site refused is offered after a new login, also if its w
     await page.run(`location.href = '${origin}/members/in'`);
     await typeName(name);
   }
+  // A setting is no name, whatever its field is called.
+  await page.run(`location.href = '${here}/page?title=Settings'`);
+  await page.until("document.title === 'Settings' && document.readyState === 'complete'");
+  await page.run(`document.body.innerHTML = '<form>Mails per page <input id="mails" name="mail_pagesize">' +
+    'Theme <select><option>Light</select><input type="checkbox"> Previews</form>'; 0`);
+  await page.click('#mails');
+  await page.type('50');
+  await page.press('Enter');
+  await page.until("location.search.includes('50')");
   await page.run(`location.href = '${here}/members/letter'`);
   await page.until("document.title === 'A letter' && document.readyState === 'complete'");
   await writeIn(page, '#text', ' Ada, how are you?');

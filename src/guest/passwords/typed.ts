@@ -40,9 +40,12 @@ export function typedName(scope: ParentNode): [name: string, isLogin: boolean] {
 export function loginName(scope: ParentNode): HTMLInputElement | null {
   const [name, ...others] = namesIn(scope).filter((input) => input.checkVisibility());
   if (!name || others.length > 0 || scope.querySelector(LONG_TEXTS)) return null;
-  return isName(name) || scope.querySelector('[type=password]') ? name : null;
+  if (scope.querySelector('[type=password]')) return name;
+  return isName(name) && scope.querySelectorAll(CHOICES).length < 2 ? name : null;
 }
 const LONG_TEXTS = 'textarea, [contenteditable]';
+/** A login may have one, such as "Remember me". More are settings, such as how many mails to show. */
+const CHOICES = 'select, [type=checkbox], [type=radio]';
 
 export const isName = (input: HTMLInputElement): boolean =>
   isMarkedName(input) || input.type === 'email' || NAME.test(`${input.id} ${input.name}`);
