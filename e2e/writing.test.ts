@@ -440,6 +440,16 @@ test('text that the page has saved is not offered after a crash', async () => {
   await again.until('!window.isOld');
 });
 
+test('the notice begins with the first words that are missing if the site brings back the rest', async () => {
+  const app = await sharedApp(LETTER);
+  const page = await app.tab('/letter');
+  await writeIn(page, '#text', 'Dear Ada, here are the photos.\nWe met at nine by the lake.');
+  const frame = await reloadCrashed(app, page);
+  await offers(frame, 'Dear Ada');
+  await (await app.tab('/letter')).run("text.textContent = 'Dear Ada, here are the photos.'; 0"); // from its own copy
+  await offers(frame, 'We met at nine');
+});
+
 test('what was typed for one customer never gets into the record that the page shows after a crash', async () => {
   const app = await sharedApp('https://alpha.test/customers');
   const page = await app.tab('/customers');

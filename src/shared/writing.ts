@@ -29,5 +29,6 @@ export type FormAnswer = 'taken' | 'refused' | 'login';
 /**
  * What a page has of a text that an earlier one has lost. `isThere`: it shows the text. `fields`: the plain fields, by index, that can be
  * filled in, or have just been. If the text is there after a step through the history, the engine has filled them in, and nothing is saved.
+ * `lackFrom`: where the first line that the page does not show begins in each text. Sites often bring back all but the last ones.
  */
-export type Remains = { isThere: boolean; fields: number[] };
+export type Remains = { isThere: boolean; fields: number[]; lackFrom?: number[] };

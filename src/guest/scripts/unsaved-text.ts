@@ -1,6 +1,6 @@
 /** Loaded into a page if an earlier one of its tab has lost what someone had typed there. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
-import { fitting, isThere, restore, takeRefilled } from '../writing/unsaved.ts';
+import { fitting, isThere, lackFrom, restore, takeRefilled } from '../writing/unsaved.ts';
 
 const LOOK_MS = 250;
 /** How long a page may take to show its text once it can be read. */
@@ -23,7 +23,7 @@ const run: PageScripts['unsaved-text'] = async (fields, act) => {
     await delay(LOOK_MS);
     found = isThere(fields);
   }
-  if (act !== 'wait' || !found) return { isThere: found, fields: fitting(fields) };
+  if (act !== 'wait' || !found) return { isThere: found, fields: fitting(fields), lackFrom: lackFrom(fields) };
   return { isThere: true, fields: isBack ? takeRefilled(fields) : [] };
 };
 export default run;

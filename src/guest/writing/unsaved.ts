@@ -14,19 +14,43 @@ import { type Place, textOf, written } from './written.ts';
 export function isThere(fields: WrittenField[], isPasted = false): boolean {
   const texts = fields.filter(({ text }) => text.trim());
   const long = texts.filter(({ text }) => plain(text).length >= FORM_TEXT);
-  const values = allPlaces().map((place) => plain((isPasted ? null : written().get(place)) ?? textOf(place)));
+  const values = inPlaces(isPasted);
   if (long.length === 0) return texts.length > 0 && texts.every(({ text }) => values.includes(plain(text)));
-  const typed = isPasted
-    ? []
-    : [...written().keys()].filter((place) => place.isContentEditable).map((place) => plain(textOf(place)));
-  const pages = ownDocuments().map(({ body }) =>
-    typed.reduce((page, text) => page.replace(text, ''), plain(body?.textContent ?? '')),
-  );
-  const shown = [...values, ...pages];
+  const shown = [...values, ...onPages(isPasted)];
   return long.every(({ text }) => {
     const { length } = plain(text);
     const most = plain(text).slice(0, length - Math.min(FORM_TEXT, Math.floor(length / 10)));
     return shown.some((one) => one.includes(most)) || isInStorage(text.split('\n'));
+  });
+}
+
+const inPlaces = (isPasted: boolean): string[] =>
+  allPlaces().map((place) => plain((isPasted ? null : written().get(place)) ?? textOf(place)));
+
+function onPages(isPasted: boolean): string[] {
+  const typed = isPasted
+    ? []
+    : [...written().keys()].filter((place) => place.isContentEditable).map((place) => plain(textOf(place)));
+  return ownDocuments().map(({ body }) =>
+    typed.reduce((page, text) => page.replace(text, ''), plain(body?.textContent ?? '')),
+  );
+}
+
+/** Where the first line that the page does not show begins in each text. */
+export function lackFrom(fields: WrittenField[]): number[] {
+  const shown = [...inPlaces(false), ...onPages(false)];
+  return fields.map(({ text }) => {
+    const ends = [...text.matchAll(/\n|$/g)].map(({ index }) => index);
+    const lines = (count: number) => text.slice(0, ends[count - 1]);
+    let [there, lacked] = [0, ends.length + 1]; // the page shows this many lines, but not that many
+    while (lacked - there > 1) {
+      const middle = Math.floor((there + lacked) / 2);
+      const start = plain(lines(middle));
+      if (shown.some((one) => one.includes(start))) there = middle;
+      else lacked = middle;
+    }
+    const isChance = there === 0 || plain(lines(there)).length < FORM_TEXT;
+    return isChance ? 0 : lines(there).length;
   });
 }
 

@@ -22,9 +22,10 @@ export function asCopied(all: WrittenField[]): { text: string; markup?: string }
 const escape = (text: string): string =>
   text.replace(/[&<>]/g, (sign) => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;' })[sign]!);
 
-export const firstWords = (fields: WrittenField[]): string =>
+/** `lackFrom`: where the part that the page lacks begins in each text. */
+export const firstWords = (fields: WrittenField[], lackFrom: number[] = []): string =>
   fields
-    .map(({ text }) => text.slice(0, MOST_WORDS).replace(/\s+/g, ' ').trim())
+    .map(({ text }, index) => text.slice(lackFrom[index]).slice(0, MOST_WORDS).replace(/\s+/g, ' ').trim())
     .filter(Boolean)
     .join(' · ')
     .slice(0, MOST_WORDS);

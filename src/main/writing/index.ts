@@ -58,6 +58,7 @@ type Notice = {
   letter: Letter;
   canRestore: boolean;
   isElsewhere: boolean;
+  lackFrom?: number[] | undefined;
   looksAfter?: number;
   isCopied?: boolean;
 };
@@ -439,7 +440,8 @@ async function offer(
   if (!isWanted() || page.destroyed || isOthers(context, letter)) return;
   if (!remains?.isThere) {
     if (isBack !== 'same-visit') lastOf(context).keep(letter, { isLeft: false });
-    return show(context, tabId, { page, letter, isElsewhere, canRestore: canRestore(letter, page, remains?.fields) });
+    const can = canRestore(letter, page, remains?.fields);
+    return show(context, tabId, { page, letter, isElsewhere, canRestore: can, lackFrom: remains?.lackFrom });
   }
   if (remains.fields.length > 0 && !lastOf(context).openIn(page))
     lastOf(context).keep(letter, { page, isOpen: true, isLeft: false });
@@ -466,7 +468,9 @@ const ACTS: Acts = {
     if (remains.isThere) return forget(context, (one) => one === letter);
     if (isOthers(context, letter)) return show(context, tabId, null);
     const can = canRestore(letter, page, remains.fields);
-    if (can !== notice.canRestore) show(context, tabId, { ...notice, canRestore: can });
+    const { lackFrom } = remains;
+    if (can !== notice.canRestore || String(lackFrom) !== String(notice.lackFrom))
+      show(context, tabId, { ...notice, canRestore: can, lackFrom });
   },
   async restore(context, { page, letter }) {
     if (siteOf(letter.url) !== siteOf(page.url)) return;
@@ -527,9 +531,9 @@ function show(context: ShellWindowContext, tabId: string, notice: Notice | null)
 
 function tellNotices(context: ShellWindowContext): void {
   const list = [...notices.of(context)].map(
-    ([tabId, { letter, canRestore, isElsewhere }]): UnsavedText => ({
+    ([tabId, { letter, canRestore, isElsewhere, lackFrom }]): UnsavedText => ({
       tabId,
-      words: firstWords(letter.fields),
+      words: firstWords(letter.fields, lackFrom),
       canRestore,
       isElsewhere,
     }),

@@ -2,7 +2,7 @@
 import { everyWindow, request, state } from './declared.ts';
 
 /**
- * `words`: the first ones of the text. `canRestore`: the tab's page has fields for some of it. `isElsewhere`: nothing is lost, the user is
+ * `words`: the first ones that the page lacks. `canRestore`: the tab's page has fields for some of it. `isElsewhere`: nothing is lost, the user is
  * writing it in the tab's page in another window.
  */
 export type UnsavedText = { tabId: string; words: string; canRestore: boolean; isElsewhere: boolean };
