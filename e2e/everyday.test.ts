@@ -167,9 +167,15 @@ test('a page held up by a question in another tab of its site says so and leads 
   const frame = await app.window();
   const page = await app.tab('Asks');
   await openTab(frame, 'alpha.test/note?title=Held');
-  await (await app.tab('Held')).hasKeyboard();
+  const held = await app.tab('Held');
+  await held.hasKeyboard();
+  await held.type('Draft');
+  await held.until("document.activeElement.value === 'Draft'");
   await page.run("setTimeout(() => { document.title = confirm('Start the pumps?'); }); 0");
   await frame.until("document.querySelector('.trouble.waiting')");
+  // It can't say what it would lose, so the user is asked before the window closes.
+  await frame.click('[aria-label=Close]');
+  await frame.click('text=Stay');
   await frame.click('text=Show question');
   await frame.until("document.querySelector('.page-dialog p')?.checkVisibility()");
   await frame.click('.page-dialog .primary');

@@ -1,7 +1,7 @@
 /** What a page has to lose. Whatever closes a page, or takes it elsewhere, asks here first. */
 import { isInCall } from './calls.ts';
 import type { GuestView } from './guest-view.ts';
-import { waitsItself, askToLeave } from './page-dialog.ts';
+import { askToLeave, waitsItself } from './page-dialog.ts';
 
 /**
  * How long a page may take to report what it would lose. On busy machines, pages have needed seconds, and text typed there would be lost
@@ -41,6 +41,13 @@ export async function minds(
   return Promise.race([ask().catch(() => false), late]);
 }
 
+/**
+ * Whether to ask the user, after the page's answer. One that can't answer, perhaps because another page of its site is waiting for the user,
+ * may hold unsaved text, and a window that has closed can't be brought back.
+ */
+export const isWorthAsking = (view: GuestView, answer: boolean | null, end: End): boolean =>
+  answer ?? (end === 'window' && view.written);
+
 /** The pages from which popups were opened: a letter that was begun there may have been moved into the popup. */
 export const openers = new WeakMap<GuestView, GuestView>();
 
@@ -62,7 +69,7 @@ export async function mayEnd(
   way: string | number | null = null,
   end: End = 'tab',
 ): Promise<boolean> {
-  if (!mayObject(view) || !(await minds(view, way, { end }))) return true;
+  if (!mayObject(view) || !isWorthAsking(view, await minds(view, way, { end }), end)) return true;
   if (!mayObject(view)) return false; // the question is already open
   show();
   return askToLeave(view.element, { reloads: end === 'elsewhere' && way === null });
