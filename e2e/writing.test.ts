@@ -51,7 +51,7 @@ async function write(page: Page): Promise<void> {
     ['to', 'ada'],
     ['subject', 'Lamps'],
     ['note', 'one\n\ntwo'],
-    ['text', 'Dear Ada,\nhow are you?'],
+    ['text', 'Dear Ada,\n\nhow are you?'],
   ] as const) {
     await page.click(`#${field}`);
     await page.type(words);
@@ -101,7 +101,7 @@ test.each(ENDS)(
 
     await frame.click('text=Copy');
     await frame.click('text=Copied');
-    const copied = 'To: ada\nSubject: Lamps\nSize: large\nNote: one\n\ntwo\nDear Ada,\nhow are you?\nMore';
+    const copied = 'To: ada\nSubject: Lamps\nSize: large\nNote: one\n\ntwo\nDear Ada,\n\nhow are you?\nMore';
     await frame.until(`navigator.clipboard.readText().then((text) => text.trim() === ${JSON.stringify(copied)})`);
 
     await again.click('#to');

@@ -200,7 +200,7 @@ export class Keeper {
       if (fields.length >= MOST_FIELDS || !isOnPage(place) || textOf(place) === before) continue;
       if (!this.#mayKeep(place) || place.matches('[type=password], [type=radio]:not(:checked)')) continue;
       const isRich = !('value' in place);
-      const text = isRich ? place.innerText : shownIn(place);
+      const text = isRich ? richText(place) : shownIn(place);
       const value = isRich ? undefined : valueOf(place);
       if (!(value || text.trim()) || text.length > room || isSecretText(place, text)) continue;
       room -= text.length;
@@ -229,6 +229,13 @@ function shownIn(place: Place): string {
   if (place.matches('[type=checkbox], [type=radio]')) return '';
   const options = (place as HTMLSelectElement).selectedOptions as HTMLCollectionOf<HTMLOptionElement> | undefined;
   return options ? Array.from(options, ({ text }) => text).join(', ') : textOf(place);
+}
+
+/** An empty line in an editor is a block with a line break, which the engine counts as two lines. */
+function richText(place: Place): string {
+  const text = place.innerText;
+  if (!place.querySelector(':is(div, p) > br:only-child')) return text;
+  return text.replace(/\n{3,}/g, ({ length }) => '\n'.repeat(Math.ceil((length + 1) / 2)));
 }
 
 const linesIn = (place: Place): string =>
