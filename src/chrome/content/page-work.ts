@@ -1,7 +1,7 @@
 /** What a page has to lose. Whatever closes a page, or takes it elsewhere, asks here first. */
 import { isInCall } from './calls.ts';
 import type { GuestView } from './guest-view.ts';
-import { askToLeave, waitsItself } from './page-dialog.ts';
+import { waitsItself, askToLeave } from './page-dialog.ts';
 
 /**
  * How long a page may take to report what it would lose. On busy machines, pages have needed seconds, and text typed there would be lost
