@@ -93,7 +93,7 @@ export interface PageScripts {
   /** In the document around such a frame. Without markup, its space stays empty. */
   'print-copy': (markup: string | null) => Promise<void>;
   /** In every document that is printed. */
-  'late-pictures': () => Promise<void>;
+  'print-ready': () => Promise<void>;
 
   /** The text selected in the page, or the page's own description. Never the content of a field. */
   'page-summary': () => PageSummary | null;

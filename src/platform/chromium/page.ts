@@ -51,7 +51,7 @@ import { readResponse } from './page-response.ts';
 import type { ScriptText } from './page-scripts.ts';
 import { PassedKeys } from './passed-keys.ts';
 import { PatchTexts } from './patch-texts.ts';
-import { loadPictures, prepareFrames } from './printed-frames.ts';
+import { completePage, prepareFrames } from './printed-frames.ts';
 import { SocketTexts } from './socket-texts.ts';
 import { RequestReports } from './request-reports.ts';
 import { Scripts } from './scripts.ts';
@@ -1044,10 +1044,12 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   async print(): Promise<void> {
     const [frames, scriptText] = [this.#frames, this.#scriptText];
     if (frames) {
-      const prepared = [loadPictures(frames, scriptText), prepareFrames(frames, scriptText)];
+      const prepared = [completePage(frames, scriptText), prepareFrames(frames, scriptText)];
       await Promise.all(prepared).catch(() => {}); // the page is navigating
     }
-    this.element?.tell('print');
+    if (this.kind !== 'popup' || this.isFile) return this.element?.tell('print');
+    // The element does nothing if the popup's opener has written its document.
+    await this.run('setTimeout(() => print()); 0', { world: OWN_WORLD }).catch(() => {});
   }
 
   download(url: string): void {

@@ -13,10 +13,10 @@ const LONGEST_MS = 3000;
 /** In bytes, for the pictures of one frame. */
 const MOST_FILES = 30_000_000;
 
-/** The engine itself only does this for pages that are not embedded. */
-export async function loadPictures(frames: Frames, scriptText: ScriptText): Promise<void> {
+/** Has the page load everything that belongs on paper. The engine itself only does this for pages that are not embedded. */
+export async function completePage(frames: Frames, scriptText: ScriptText): Promise<void> {
   const loads = printed(frames).map(({ contextId, send }) =>
-    send('Runtime.evaluate', { contextId, expression: scriptText('late-pictures'), awaitPromise: true }),
+    send('Runtime.evaluate', { contextId, expression: scriptText('print-ready'), awaitPromise: true }),
   );
   await Promise.race([Promise.allSettled(loads), delay(LONGEST_MS, null, { ref: false })]);
 }
