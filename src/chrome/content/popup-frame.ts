@@ -67,7 +67,7 @@ export function floatPopup(popup: GuestView, wanted: string, opener: GuestView, 
 
   const isLastUsed = () => [owner, ...popupsIn(place)].every(({ usedAt }) => usedAt <= popup.usedAt);
   const stopTelling = opener.on('focus', popupsChanged);
-  for (const event of ['focus', 'navigate'] as const) popup.on(event, popupsChanged);
+  for (const event of ['focus', 'navigate', 'past'] as const) popup.on(event, popupsChanged);
   const end = async () => {
     owner.element.removeEventListener('guest-closed', end);
     stopTelling();
