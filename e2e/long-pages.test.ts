@@ -69,3 +69,20 @@ test('a 5 MB page stays responsive while it is searched', async () => {
   const longest = await page.run<number>('longest');
   expect(longest).toBeLessThan(whileBusy(100));
 });
+
+test('a search does not lay the page out for each of its closed parts', async () => {
+  await page.run(
+    "document.body.innerHTML = '<details><summary>More</summary><p>A stone</details>'.repeat(500) + '<p>A needle'; 0",
+  );
+  await page.send('Performance.enable');
+  const layouts = async (): Promise<number> => {
+    const { metrics } = await page.send('Performance.getMetrics');
+    return metrics.find(({ name }: { name: string }) => name === 'LayoutCount').value;
+  };
+  await page.press('Control+f');
+  await frame.until("document.activeElement.matches('.find-bar input')");
+  const before = await layouts();
+  await frame.send('Input.insertText', { text: 'needle' });
+  await page.until("String([...(CSS.highlights.get('quib-find-current') ?? [])][0]) === 'needle'");
+  expect((await layouts()) - before).toBeLessThan(100);
+});

@@ -100,7 +100,7 @@ async function find(wanted: string, isWanted: () => boolean): Promise<Match[] | 
   for (const node of nodes) {
     if (isTimeUp() && !(await goOn())) return null;
     const parent = isText(node) ? node.parentElement : node;
-    if (!parent || !canBeSeen(parent)) continue;
+    if (!parent || !(isVisible(parent) || detailsAround(parent))) continue;
     if (parent !== node && /^(SCRIPT|STYLE|NOSCRIPT|TEXTAREA|OPTION)$/.test(parent.tagName)) continue;
     const around = parent.closest(
       'input, textarea, p, div, li, td, th, h1, h2, h3, h4, h5, h6, section, article, pre, blockquote, dt, dd, button, text, body',
@@ -127,6 +127,7 @@ async function find(wanted: string, isWanted: () => boolean): Promise<Match[] | 
     let last = piece;
     while (last + 1 < pieces.length && pieces[last + 1]!.from < end) last++;
     const [first, final] = [pieces[piece]!, pieces[last]!];
+    if (!canBeSeen(isText(first.node) ? first.node.parentElement : first.node)) continue;
     const from = placesIn(first.node).starts[start - first.from];
     const to = placesIn(final.node).ends[end - final.from - 1];
     if (from === undefined || to === undefined) continue; // changed meanwhile
@@ -153,10 +154,26 @@ function rangeOf(first: Match['place'], from: number, final: Match['place'], to:
   return range;
 }
 
-/** Whether the element is visible, or would be once its `details` is opened. */
-const canBeSeen = (element: Element): boolean =>
-  (element.checkVisibility({ visibilityProperty: true }) && !element.closest('defs, symbol')) || // a drawing's templates count as visible
-  (element.closest('details:not([open])') !== null && element.getClientRects().length > 0);
+const isVisible = (element: Element): boolean =>
+  element.checkVisibility({ visibilityProperty: true }) &&
+  !(element instanceof SVGElement && element.closest('defs, symbol')); // a drawing's templates count as visible
+
+/** The closed `details` that the element is in. */
+const detailsAround = (element: Element): Element | null =>
+  element.parentElement?.closest('details:not([open])') ?? null;
+
+/**
+ * Whether the element is visible, or would be once its `details` is opened. The engine has no styles for what is in there until it is asked,
+ * and then draws the whole page anew, so this is only for matches.
+ */
+function canBeSeen(element: Element | null): boolean {
+  if (!element || isVisible(element)) return element !== null;
+  const details = detailsAround(element);
+  if (!details) return false;
+  for (let around = element; around !== details; around = around.parentElement!)
+    if (getComputedStyle(around).display === 'none') return false;
+  return canBeSeen(details);
+}
 
 function firstInView(matches: Match[]): number {
   const index = matches.findIndex(({ range }) => range.getBoundingClientRect().bottom > 0);
