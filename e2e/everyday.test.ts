@@ -296,7 +296,8 @@ test('find in page finds what people see, however the page has written it', asyn
   const frame = await app.window();
   const page = await app.tab('/page');
   await page.run(`document.body.innerHTML = '<p>The <b>old</b>\\n   harbor<p>Dampf&shy;schiff, 10&nbsp;km<p>Mu\u0308ller<p>Stra\u00dfe 5' +
-    '<p>\u05e9\u05b8\u05c1\u05dc\u05d5\u05b9\u05dd<p>\u043c\u043e\u0439<p>5 + 5'; 0`);
+    '<p>\u05e9\u05b8\u05c1\u05dc\u05d5\u05b9\u05dd<p>\u043c\u043e\u0439<p>5 + 5' +
+    '<details><summary>More</summary><p>Folded<p hidden>Secret</details>'; 0`);
   await page.press('Control+f');
   await frame.until("document.activeElement.matches('.find-bar input')");
   const marked = "String([...(CSS.highlights.get('quib-find') ?? [])][0] ?? '')";
@@ -308,6 +309,8 @@ test('find in page finds what people see, however the page has written it', asyn
     'strasse 5': 'Stra\u00dfe 5',
     '\u05e9\u05dc\u05d5\u05dd': '\u05e9\u05b8\u05c1\u05dc\u05d5\u05b9\u05dd',
     '5 + 5': '5 + 5',
+    folded: 'Folded',
+    secret: '',
     '\u043c\u043e\u0438': '', // another word than the page's
     'harbor damp': '',
   };
@@ -398,6 +401,40 @@ test('text is found in a PDF, which counts as unchanged', async () => {
   await frame.press('Escape');
   await page.press('F5');
   await page.until("performance.getEntriesByType('navigation')[0].type === 'reload'");
+});
+
+test('text is found in a PDF that a page shows in a frame, in reading order', async () => {
+  const app = await sharedApp('https://alpha.test/page');
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await page.run(
+    `document.body.innerHTML = '<p>Tuna<iframe src="/paper.pdf?pages=2&text=Tuna" width=600 height=400></iframe><p>Tuna'; 0`,
+  );
+  const viewer = await pdfViewer(app);
+  const isAt = async (place: number | null, pdfPage: number) => {
+    const marked = "[...(CSS.highlights.get('quib-find-current') ?? [])][0]?.startContainer.parentNode";
+    await page.until(`(${marked} ?? null) === (document.querySelectorAll('p')[${place}] ?? null)`);
+    await viewer.until(`document.querySelector('pdf-viewer').pageNo_ === ${pdfPage}`);
+  };
+  await page.press('Control+f');
+  await frame.until("document.activeElement.matches('.find-bar input')");
+  await frame.type('tuna');
+  await isAt(0, 1);
+  for (const [key, place, pdfPage] of [
+    ['Enter', null, 1],
+    ['Enter', null, 2],
+    ['Enter', 1, 2],
+    ['Shift+Enter', null, 2],
+    ['Shift+Enter', null, 1],
+  ] as const) {
+    await frame.press(key);
+    await isAt(place, pdfPage);
+  }
+  await frame.type(' 2');
+  await isAt(null, 2);
+  await frame.type('x');
+  await frame.until("document.querySelector('.find-bar').innerText.includes('Nothing found')");
+  await frame.press('Escape');
 });
 
 test('a PDF is enlarged with the pages', async () => {

@@ -3,9 +3,11 @@
  * they are read. Frames answer in their own time, and some come while the page still loads.
  */
 import type { FoundInFrame } from '../../shared/guest-reports.ts';
+import { PDF_VIEWER } from '../../shared/page-questions.ts';
 import type { PageChannels } from './channels.ts';
+import type { FrameRecord } from './frames.ts';
 import type { Page } from './page.ts';
-import { type FindOptions, findInPdf, stopFindInPdf } from './pdf-find.ts';
+import { PdfSearch } from './pdf-find.ts';
 
 type Place = { frame: string; index: number };
 type Search = {
@@ -25,10 +27,11 @@ type Search = {
 const ANSWER_MS = 1000;
 
 const searches = new WeakMap<Page, Search>();
+/** The open PDFs of each page that has been searched, by the frames that show them. */
+const files = new WeakMap<Page, Map<string, PdfSearch>>();
 let lastId = 0;
 
-export function findIn(page: Page, text: string, { forward, findNext }: FindOptions): void {
-  if (page.isPdf) return findInPdf(page, text, { forward, findNext });
+export function findIn(page: Page, text: string, { forward, findNext }: { forward: boolean; findNext: boolean }): void {
   const search = searches.get(page);
   if (findNext && search?.text === text) {
     search.steps.push(forward ? 1 : -1);
@@ -52,26 +55,50 @@ export function findIn(page: Page, text: string, { forward, findNext }: FindOpti
 }
 
 export function stopFind(page: Page): void {
-  if (page.isPdf) return stopFindInPdf(page);
   if (searches.has(page)) start(page, '');
   page.send('quib:stop-find');
+  showInFiles(page, null);
 }
 
 export function hearFound(channels: PageChannels): void {
-  channels.listen('quib:found', 'any', ({ contents }, ...details) => {
+  channels.listen('quib:found', 'any', async ({ contents, frame, document }, ...details) => {
     const [id, found] = details as [number, FoundInFrame];
     const page = contents as Page;
     const search = searches.get(page);
     if (search?.id !== id) return;
-    search.awaited--;
-    const { frame, path, count, first } = found;
-    const others = search.found.filter((one) => one.path.join() !== path.join()); // the frame may have a new document
-    search.found = [...others, found];
-    // Frames may answer before the page around them, but the first match to show is the page's own.
-    if (count > 0 && !search.stepped && (!search.at || path.length === 0)) show(page, search, { frame, index: first });
-    if (search.awaited <= 0) page.emit('found', search.found.some(hasMatches));
-    goOn(page, search);
+    if (frame.origin !== PDF_VIEWER) return take(page, search, found);
+    // Our script there only sees the viewer's own page.
+    const file = fileIn(page, found.frame, (frame as FrameRecord).id, document.gone);
+    const inFile = await file.find(search.text, () => searches.get(page) === search);
+    if (inFile) take(page, search, { ...found, ...inFile });
   });
+}
+
+function take(page: Page, search: Search, found: FoundInFrame): void {
+  search.awaited--;
+  const { frame, path, count, first } = found;
+  const others = search.found.filter((one) => one.path.join() !== path.join()); // the frame may have a new document
+  search.found = [...others, found];
+  // Frames may answer before the page around them, but the first match to show is the page's own.
+  if (count > 0 && !search.stepped && (!search.at || path.length === 0)) show(page, search, { frame, index: first });
+  else if (search.at?.frame !== frame) void files.get(page)?.get(frame)?.show(null); // what the previous search has marked
+  if (search.awaited <= 0) page.emit('found', search.found.some(hasMatches));
+  goOn(page, search);
+}
+
+function fileIn(page: Page, frame: string, frameId: string, gone: AbortSignal): PdfSearch {
+  const open = files.get(page) ?? new Map<string, PdfSearch>();
+  files.set(page, open);
+  const known = open.get(frame);
+  if (known) return known;
+  const file = new PdfSearch(() => page.framesAt(frameId), gone);
+  open.set(frame, file);
+  gone.addEventListener('abort', () => open.delete(frame));
+  return file;
+}
+
+function showInFiles(page: Page, at: Place | null): void {
+  for (const [frame, file] of files.get(page) ?? []) void file.show(at?.frame === frame ? at.index : null);
 }
 
 const hasMatches = ({ count }: FoundInFrame): boolean => count > 0;
@@ -108,7 +135,11 @@ function goOn(page: Page, search: Search): void {
   const by = search.steps.splice(0).reduce<number>((sum, step) => sum + step, 0);
   if (now < 0) return; // nothing was found
   search.stepped = true;
-  show(page, search, places[(((now + by) % places.length) + places.length) % places.length]!);
+  const at = (place: number) => places[((place % places.length) + places.length) % places.length]!;
+  const canShow = ({ frame, index }: Place) => files.get(page)?.get(frame)?.canShow(index) ?? true;
+  let next = now + by;
+  for (let left = places.length; left > 0 && !canShow(at(next)); left--) next += by < 0 ? -1 : 1;
+  show(page, search, at(next));
 }
 
 /** The matches in reading order: a frame's matches come where the frame is in the page. */
@@ -138,4 +169,5 @@ function inOrder(found: FoundInFrame[], path: number[] = []): Place[] {
 function show(page: Page, search: Search, at: Place): void {
   search.at = at;
   page.send('quib:show-found', at.frame, at.index);
+  showInFiles(page, at);
 }

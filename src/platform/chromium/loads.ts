@@ -48,7 +48,6 @@ export class Loads {
   posted = false;
   /** The current document is a file of its own, such as a picture, and no web page. */
   isFile = false;
-  isPdf = false;
   /** The page itself started the newest load. */
   byPage = false;
   canGoBack = false;
@@ -165,7 +164,6 @@ export class Loads {
     clearTimeout(this.#ending);
     const address = frame.url + (frame.urlFragment ?? '');
     this.#onErrorPage = address.startsWith(ERROR_PAGE);
-    this.isPdf = frame.mimeType === 'application/pdf';
     this.isFile = !this.#onErrorPage && !PAGES.has(frame.mimeType || 'text/html');
     if (this.#onErrorPage) {
       this.#readHistory(frame.unreachableUrl, this.#takeAlone(this.#begun));
