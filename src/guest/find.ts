@@ -79,13 +79,6 @@ async function find(wanted: string, isWanted: () => boolean): Promise<Match[] | 
   const needle = wordsToFind(wanted);
   const root = document.body ?? document.documentElement; // drawings have no body
   if (!needle || !root || !innerWidth || !innerHeight) return []; // frames without a size are not for reading
-  const nodes: Match['place'][] = [];
-  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
-  while (walker.nextNode()) {
-    const node = walker.currentNode;
-    if (isText(node) || isField(node)) nodes.push(node);
-  }
-
   // One string for the whole page, so that matches can span several elements. Blocks and fields are kept apart.
   const pieces: { node: Match['place']; from: number }[] = [];
   let all = '';
@@ -97,8 +90,10 @@ async function find(wanted: string, isWanted: () => boolean): Promise<Match[] | 
     pause = performance.now() + SLICE_MS;
     return isWanted();
   };
-  for (const node of nodes) {
+  const nodes = document.createNodeIterator(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT); // goes on if the page removes some meanwhile
+  for (let node = nodes.nextNode(); node; node = nodes.nextNode()) {
     if (isTimeUp() && !(await goOn())) return null;
+    if (!isText(node) && !isField(node)) continue;
     const parent = isText(node) ? node.parentElement : node;
     if (!parent || !(isVisible(parent) || detailsAround(parent))) continue;
     if (parent !== node && /^(SCRIPT|STYLE|NOSCRIPT|TEXTAREA|OPTION)$/.test(parent.tagName)) continue;
