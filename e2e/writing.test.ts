@@ -336,11 +336,33 @@ test('a letter that was left is offered to its writer after a link back, and to 
   await offersNothing(frame, page);
 });
 
-const AFTER_BACK: [string, (page: Page, frame: Page) => Promise<unknown>, boolean][] = [
+async function sendAnotherForm(page: Page, action: string): Promise<void> {
+  const form = `<form method="post" action="${action}"><input name="caption" value="Dear Ada"><button>Upload</button></form>`;
+  await page.run(`document.body.insertAdjacentHTML('afterbegin', '${form}')`);
+  await page.click('text=Upload');
+}
+
+const AFTER_BACK: [string, (page: Page, frame: Page) => Promise<unknown>, string | null][] = [
   [
     'offered when the page is left again',
     (_page, frame) => frame.press('F5').then(() => frame.click('.page-dialog [value=no]')), // it asks, as about any typed text
-    true,
+    'Dear Ada, how are you?',
+  ],
+  [
+    'offered after another form of its page was sent, however long that takes',
+    (page) => sendAnotherForm(page, '/slow?ms=3000').then(() => page.until("document.title === 'Slow'")),
+    'Dear Ada, how are you?',
+  ],
+  [
+    'offered together with what is typed after the next step back, where it was just being offered',
+    async (page, frame) => {
+      await sendAnotherForm(page, '/redirect?to=%2Fletter');
+      await offers(frame, 'Dear Ada, how are you?');
+      await frame.press('Alt+ArrowLeft');
+      await page.until("globalThis.note?.value === 'Dear Ada, how are you?'");
+      await writeIn(page, '#subject', 'Lamps');
+    },
+    'Lamps · Dear Ada, how are you?',
   ],
   [
     'not offered once the user has deleted it',
@@ -349,21 +371,21 @@ const AFTER_BACK: [string, (page: Page, frame: Page) => Promise<unknown>, boolea
       await page.press('Control+a');
       await page.press('Delete');
     },
-    false,
+    null,
   ],
   [
     'not offered once it was sent',
     (page) => page.click('text=Send').then(() => page.until("location.pathname === '/echo'")),
-    false,
+    null,
   ],
   [
     'not offered once the page has saved it',
     (page) => page.run("fetch('/status?code=200', { method: 'POST', body: note.value }).then(() => 0)"),
-    false,
+    null,
   ],
-  ['not offered to someone else who has signed in', (page) => signIn(page, 'ben'), false],
+  ['not offered to someone else who has signed in', (page) => signIn(page, 'ben'), null],
 ];
-test.each(AFTER_BACK)('text that is in its form again after a step back is %s', async (_what, act, isOffered) => {
+test.each(AFTER_BACK)('text that is in its form again after a step back is %s', async (_what, act, offered) => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const page = await app.tab('/page');
@@ -377,7 +399,7 @@ test.each(AFTER_BACK)('text that is in its form again after a step back is %s', 
   await act(page, frame);
   await go(page, '/page?title=Elsewhere');
   await go(page, '/letter');
-  if (isOffered) await offers(frame, 'Dear Ada, how are you?');
+  if (offered) await offers(frame, offered);
   else await offersNothing(frame, page);
 });
 

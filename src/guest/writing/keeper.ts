@@ -53,6 +53,8 @@ export class Keeper {
   #savedAt = -1;
   /** What was in fields when a server took it. */
   readonly #savedFields = new WeakMap<Place, string>();
+  /** What the form contains that the page is sending. The answer may take long, and until then this page stays. */
+  #sent: Set<Place> | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor() {
@@ -76,7 +78,9 @@ export class Keeper {
     navigation.addEventListener('navigate', ({ formData, sourceElement, destination }) => {
       if (destination.sameDocument) return;
       const isSent = !formData && globalThis.quibSavedWriting!(); // by a script, which now goes on
-      this.#tell(formData && formOf(sourceElement), isSent);
+      const form = formData && formOf(sourceElement);
+      this.#sent = form && new Set([...written().keys()].filter((place) => hasText(form, place)));
+      this.#tell(isSent);
     });
   }
 
@@ -183,9 +187,9 @@ export class Keeper {
     this.#timer = isWatched ? setTimeout(() => this.#look(), pause) : undefined;
   }
 
-  /** Returns the number of characters. `sent`: the form that the page is sending. */
-  #tell(sent: HTMLFormElement | null = null, isSaved = false): number {
-    const fields = !isSaved && globalThis.quibHoldsLetter?.() ? this.#fields(sent) : [];
+  /** Returns the number of characters. */
+  #tell(isSaved = false): number {
+    const fields = !isSaved && globalThis.quibHoldsLetter?.() ? this.#fields() : [];
     const told = JSON.stringify(fields);
     const typing: Typing = { at: sharedTime(this.#writtenAt), asksForLogin: ownDocuments().some(asksForLogin) };
     if (told !== this.#told) quibHost.send(WRITTEN_FIELDS, fields, typing);
@@ -193,7 +197,7 @@ export class Keeper {
     return told.length;
   }
 
-  #fields(sent: HTMLFormElement | null): WrittenField[] {
+  #fields(): WrittenField[] {
     let room = MOST_TEXT;
     const fields: WrittenField[] = [];
     for (const [place, before] of [...written()].sort(([one], [other]) => order(one, other))) {
@@ -210,7 +214,7 @@ export class Keeper {
         ...{ called: calledOf(place), id: place.id, label: labelOf(place), text },
         ...(markup && { markup }),
         ...(value !== undefined && { value, before }),
-        ...(sent && !hasText(sent, place) && { isAside: true }),
+        ...(this.#sent?.has(place) === false && { isAside: true }),
         ...(isSaved(place) && { isSaved: true }),
       });
     }
@@ -244,10 +248,14 @@ const linesIn = (place: Place): string =>
 const formOf = (source: Element | null): HTMLFormElement | null =>
   source instanceof HTMLFormElement ? source : ((source as HTMLButtonElement | null)?.form ?? null);
 
-/** Whether the form contains the text of this place. Editors outside of forms copy theirs into a hidden field. */
+/**
+ * Whether the form contains the text of this place. Pages copy it into a hidden field if it was typed outside of the form, and may convert it if
+ * it is rich. A caption may well repeat a word or two.
+ */
 function hasText(form: HTMLFormElement, place: Place): boolean {
   if (form.contains(place) || (place as HTMLInputElement).form === form) return true;
-  const words = textOf(place).match(/[\p{L}\p{N}]+/gu) ?? [];
-  const longest = words.reduce((long, word) => (word.length > long.length ? word : long), '');
-  return [...new FormData(form).values()].some((value) => typeof value === 'string' && value.includes(longest));
+  const texts = [...new FormData(form).values()].filter((value) => typeof value === 'string');
+  const text = linesIn(place).trim();
+  const isPlain = 'value' in place && !isHiddenEar(place);
+  return isPlain ? texts.some((one) => one.includes(text)) : carriesField(texts.join('\n'), text);
 }

@@ -422,13 +422,20 @@ async function offer(
   const isAway = (letter: Letter) => letter.url === page.url && letter.page?.window !== page.window;
   const letter = lost ?? lastOf(context).openBy(tabId).find(isAway);
   const shown = notices.of(context).get(tabId);
-  if (letter && shown?.letter === letter && shown.page === page && shown.isElsewhere === isElsewhere) return; // it looks again from time to time
-  show(context, tabId, null);
+  const isShown = shown?.letter === letter && shown?.page === page && shown.isElsewhere === isElsewhere;
+  if (isShown && (isElsewhere || isBack !== true)) return; // it looks again from time to time
+  // After a step back, the engine may have filled in the text again. The notice stays until we know.
+  const stays = isShown ? { ...shown, looksAfter: Number.POSITIVE_INFINITY } : undefined;
+  show(context, tabId, stays ?? null);
   if (!letter) return;
   if (isElsewhere) return show(context, tabId, { page, letter, canRestore: false, isElsewhere });
   const { url } = page;
   const isWanted = () =>
-    lastOf(context).has(letter) && letter.awaits !== 'name' && page.url === url && !notices.of(context).has(tabId);
+    lastOf(context).has(letter) &&
+    !letter.isOpen &&
+    letter.awaits !== 'name' &&
+    page.url === url &&
+    notices.of(context).get(tabId) === stays;
   if (letter.awaits) {
     const answer = await insist(page, isWanted, () => page.call('form-answer', [false], { world: OWN_WORLD }));
     if (answer !== 'taken' || !isWanted()) return;
@@ -437,15 +444,18 @@ async function offer(
   const remains = await insist(page, isWanted, () =>
     page.call('unsaved-text', [letter.fields, 'wait'], { world: OWN_WORLD }),
   );
+  if (stays) stays.looksAfter = 0;
   if (!isWanted() || page.destroyed || isOthers(context, letter)) return;
   if (!remains?.isThere) {
     if (isBack !== 'same-visit') lastOf(context).keep(letter, { isLeft: false });
     const can = canRestore(letter, page, remains?.fields);
-    return show(context, tabId, { page, letter, isElsewhere, canRestore: can, lackFrom: remains?.lackFrom });
+    const { lackFrom } = remains ?? {};
+    return show(context, tabId, { ...stays, page, letter, isElsewhere, canRestore: can, lackFrom });
   }
-  if (remains.fields.length > 0 && !lastOf(context).openIn(page))
-    lastOf(context).keep(letter, { page, isOpen: true, isLeft: false });
-  else lastOf(context).drop((one) => one === letter);
+  const since = lastOf(context).openIn(page);
+  const isRefilled = remains.fields.length > 0;
+  lastOf(context).drop((one) => one === (isRefilled ? since : letter)); // the page now reports what was typed since together with the rest
+  if (isRefilled) lastOf(context).keep(letter, { page, isOpen: true, isLeft: false });
   await offer(context, page, isBack);
 }
 
