@@ -40,6 +40,7 @@ test('the reader shows complete articles from many kinds of pages, without clutt
       `[...${body}.querySelectorAll('img')].map(({ dataset }) => dataset.from).join()`,
     );
     for (const name of pictures) if (!shown.includes(`?${name}`)) problems.push(`${kind}: no picture "${name}"`);
+    if (shown.includes('/article?')) problems.push(`${kind}: a picture without an address`);
     if (await frame.run(`!!${body}.querySelector('details:not([open])')`)) problems.push(`${kind}: a part is folded`);
     const set = await frame.run<number>(`${body}.querySelectorAll('math').length`);
     if (set < formulas) problems.push(`${kind}: ${set} of ${formulas} formulas`);

@@ -167,7 +167,8 @@ export const articles: Record<string, Article> = {
       <figure><img src="data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7" alt=""><noscript><img src="/dot.png?without-scripts" alt="The lamps"></noscript></figure>${paragraphs(2)}
       <div style="height: 9000px"></div><figure><img loading="lazy" src="/dot.png?far-down" alt=""></figure>${paragraphs(1)}
       <figure><img loading="lazy" srcset="/dot.png?small 300w, /dot.png?large 1500w" alt=""></figure>${paragraphs(1)}
-      <figure><img data-src="/dot?no-ending" src="/dot.png?blank" alt=""></figure>${paragraphs(1)}</article>`,
+      <figure><img data-src="/dot?no-ending" src="/dot.png?blank" alt=""></figure>${paragraphs(1)}
+      <img src="" alt="No picture yet">${paragraphs(1)}</article>`,
     ),
   },
   blog: {

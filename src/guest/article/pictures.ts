@@ -31,7 +31,9 @@ function addressOf(picture: HTMLImageElement): string | undefined {
     [...attributes].filter(({ name }) => LATE.test(name)).map(({ value }) => value),
   );
   const isShown = picture.naturalWidth >= (late.length > 0 ? LEAST_WIDTH : 1);
-  const choices = [picture.src, picture.srcset, ...sources.map(({ srcset }) => srcset)];
+  // An empty one, as in players without a cover, would be the page's own address.
+  const source = picture.getAttribute('src')?.trim() ? picture.src : '';
+  const choices = [source, picture.srcset, ...sources.map(({ srcset }) => srcset)];
   return [...(isShown ? [picture.currentSrc] : []), ...late, ...choices]
     .map((text) => (text.trim() && URL.parse(bestOf(text), document.baseURI)?.href) || '')
     .find(isPicture);
