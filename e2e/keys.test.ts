@@ -47,6 +47,25 @@ test('no keys are lost during navigation, a dialog opened from a menu has focus,
   expect(await app.windows()).toHaveLength(1);
 });
 
+test('of a page with frames, only the one with a selection is printed', async () => {
+  const app = await sharedApp('https://alpha.test/page?title=Books');
+  const frame = await app.window();
+  const page = await app.tab('Books');
+  await page.run(`new Promise((loaded) => {
+    document.body.innerHTML = '<iframe srcdoc="A bill"></iframe>';
+    document.querySelector('iframe').onload = loaded;
+  }).then(() => {
+    const bill = frames[0];
+    document.title = 'Printed:';
+    onbeforeprint = () => { document.title += ' all'; };
+    bill.onbeforeprint = () => { document.title += ' the bill'; };
+    bill.focus();
+    bill.getSelection().selectAllChildren(bill.document.body);
+  })`);
+  await page.press('Control+p');
+  await until(async () => (await frame.text()).includes('Printed: the bill'), 'the print dialog');
+});
+
 test('a page that was about to be focused when a dialog opened is focused after the answer', async () => {
   const app = await sharedApp('https://alpha.test/form');
   const frame = await app.window();

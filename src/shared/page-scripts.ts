@@ -94,6 +94,8 @@ export interface PageScripts {
   'print-copy': (markup: string | null) => Promise<void>;
   /** In every document that is printed. */
   'print-ready': () => Promise<void>;
+  /** False if nothing is selected in a frame, and the whole page is to be printed. */
+  'print-selected': () => boolean;
 
   /** The text selected in the page, or the page's own description. Never the content of a field. */
   'page-summary': () => PageSummary | null;

@@ -1044,6 +1044,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       const prepared = [completePage(frames, scriptText), prepareFrames(frames, scriptText)];
       await Promise.all(prepared).catch(() => {}); // the page is navigating
     }
+    if (await this.call('print-selected', [], { world: OWN_WORLD }).catch(() => false)) return;
     if (this.kind !== 'popup' || this.isFile) return this.element?.tell('print');
     // The element does nothing if the popup's opener has written its document.
     await this.run('setTimeout(() => print()); 0', { world: OWN_WORLD }).catch(() => {});
