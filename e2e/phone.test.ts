@@ -69,10 +69,9 @@ async function place(selector: string, text = ''): Promise<Point> {
   }
 }
 
-async function tap(selector: string, text?: string): Promise<void> {
-  await touch('touchStart', await place(selector, text));
-  await touch('touchEnd');
-}
+/** Both at once: on a busy machine, the finger would otherwise rest there long enough to open a menu. */
+const tapAt = (point: Point) => Promise.all([touch('touchStart', point), touch('touchEnd')]);
+const tap = async (selector: string, text?: string) => tapAt(await place(selector, text));
 
 test('tapping outside a sheet closes it without activating what is underneath', async () => {
   const below = await place('.url button');
@@ -155,8 +154,7 @@ test('tabs open in their group and can be dragged, and collapsed groups stay col
 
 test("tapping anywhere on a conversation's row opens it", async () => {
   const { y } = await place('.chat-row', 'Lisbon');
-  await touch('touchStart', { x: await drawer<number>(`$('.chat-row').getBoundingClientRect().right - 14`), y });
-  await touch('touchEnd');
+  await tapAt({ x: await drawer<number>(`$('.chat-row').getBoundingClientRect().right - 14`), y });
   await until(async () => (await calls()).some(([method]) => method === 'openChatConversation'), 'the conversation');
 });
 
