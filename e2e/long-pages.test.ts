@@ -86,3 +86,19 @@ test('a search does not lay the page out for each of its closed parts', async ()
   await page.until("String([...(CSS.highlights.get('quib-find-current') ?? [])][0]) === 'needle'");
   expect((await layouts()) - before).toBeLessThan(100);
 });
+
+test('a match stays in view, although the page lays out its sections only once they are near', async () => {
+  await page.run(`document.body.innerHTML = Array.from({ length: 200 }, (_, at) =>
+    '<section style="content-visibility: auto; contain-intrinsic-height: 20px"><p style="height: 400px">' + (at === 150 ? 'The ferry' : 'Water') + '</p></section>').join(''); 0`);
+  await page.click({ x: 5, y: 5 });
+  await page.press('Control+f');
+  await frame.until("document.activeElement.matches('.find-bar input')");
+  await frame.type('ferry');
+  await page.until('CSS.highlights.has("quib-find-current")');
+  await page.until(`(() => {
+    const text = new Range();
+    text.selectNodeContents(document.querySelectorAll('p')[150]);
+    const { top } = text.getBoundingClientRect();
+    return top > 0 && top < innerHeight;
+  })()`);
+});

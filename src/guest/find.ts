@@ -52,7 +52,7 @@ export function startFind(): void {
     const mark = new Highlight(current.range);
     mark.priority = 1;
     CSS.highlights.set('quib-find-current', mark);
-    reveal(current);
+    keepInView(current, () => current);
   });
   quibHost.on('quib:stop-find', () => {
     if (current) readOnFrom(current);
@@ -71,6 +71,7 @@ function readOnFrom({ place, range }: Match): void {
   around.closest<HTMLElement>('a[href]')?.focus({ preventScroll: true });
 }
 
+const SETTLING_FRAMES = 5;
 /** Between blocks, where no match can go on. */
 const APART = '\0';
 
@@ -196,6 +197,13 @@ function beforeFrames(matches: Match[]): number[] {
     }
   }
   return Array.from(before, (count) => count ?? matches.length);
+}
+
+/** The engine lays out some sections only once they are near, which may move the match out of view again. */
+function keepInView(match: Match, current: () => Match | undefined, frames = SETTLING_FRAMES): void {
+  if (current() !== match) return;
+  reveal(match);
+  if (frames > 0) requestAnimationFrame(() => keepInView(match, current, frames - 1));
 }
 
 /** Centers a match in every scroll container around it; its own element may be larger than all of them. */

@@ -86,7 +86,7 @@ export function restore(fields: WrittenField[]): number[] {
   for (const field of fields) {
     const place = placeFor(field, all);
     if (!place) continue;
-    const before = textOf(place);
+    const before = place.matches(BOX) ? '' : textOf(place); // a box has the same text whether it is checked or not
     fill(place, field.value!);
     written().set(place, before); // closing the page asks about it
     report('quib:written');
