@@ -153,9 +153,12 @@ test('tabs open in their group and can be dragged, and collapsed groups stay col
 });
 
 test("tapping anywhere on a conversation's row opens it", async () => {
-  const { y } = await place('.chat-row', 'Lisbon');
-  await tapAt({ x: await drawer<number>(`$('.chat-row').getBoundingClientRect().right - 14`), y });
-  await until(async () => (await calls()).some(([method]) => method === 'openChatConversation'), 'the conversation');
+  const isOpened = async () => (await calls()).some(([method]) => method === 'openChatConversation');
+  await until(async () => {
+    const { y } = await place('.chat-row', 'Lisbon'); // on a busy machine, it may still move
+    await tapAt({ x: await drawer<number>(`$('.chat-row').getBoundingClientRect().right - 14`), y });
+    return until(isOpened, 'the conversation', 3000).catch(() => false);
+  }, 'the conversation');
 });
 
 test('a sheet fits above the keyboard, and only the visible ones of 2,000 tabs are rendered', async () => {

@@ -228,6 +228,8 @@ function follow(context: ShellWindowContext, page: Contents): void {
   let unsent: Letter | null = null;
   const answered = { refused: 0, taken: 0 };
   let uploads: Sent[] = [];
+  /** What was left last, unless it was sent with a form. A busy browser may hear only later that a request had saved it. */
+  let lately: Open | null = null;
   /** Who the site takes the user for, as it was when they began to type in this page. */
   let visitor: Promise<string> | undefined;
 
@@ -259,7 +261,7 @@ function follow(context: ShellWindowContext, page: Contents): void {
     const { letter, isSent, isReloaded } = asked;
     if (isReloaded) last.drop((one) => one === letter);
     else if (isSent) forgetSent(letter);
-    else forgetSaved(asked);
+    else forgetSaved((lately = asked));
   };
   /** A page that goes on as soon as its server has answered doesn't hear from us in time that its text is saved. */
   const forgetSaved = ({ letter, typing, leftAt }: Open) => {
@@ -320,6 +322,7 @@ function follow(context: ShellWindowContext, page: Contents): void {
     const { at, isRefused, isBeacon, text } = sent;
     if (!isRefused && text && !isCoded(text)) {
       uploads = [...uploads.slice(1 - MOST_SENT), sent];
+      if (lately) forgetSaved(lately);
       forgetPasted(text);
     }
     if (isBeacon) return;
