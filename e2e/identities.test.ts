@@ -17,7 +17,8 @@ async function go(frame: Page, address: string): Promise<void> {
     if (!(await frame.until("document.activeElement.matches('input')", 500).catch(() => false))) return false;
     await frame.press('Control+a');
     await frame.type(address);
-    return (await frame.run('document.activeElement.value')) === address;
+    const isThere = `document.activeElement.value === ${JSON.stringify(address)}`; // a busy window shows it a moment later
+    return frame.until(isThere, 2000).catch(() => false);
   }, `${address} in the address field`);
   await frame.press('Enter');
 }
